@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isOnTrial } from '../src/base/files/program-trial';
-import { removeOlder } from '../src/base/files/resource-archive';
+import { removeProgramsOlderThan } from '../src/base/files/resource-archive';
 import { time } from '../src/base/http/server-time';
 import { inBackground } from '../src/base/log/background';
 import { APPInitLog } from '../src/base/log/logger';
@@ -133,5 +133,5 @@ async function checkNetwork(): Promise<void> {
  * Deletes older versions, if this one has passed its trial at an earlier start and doesn't run in place of a newer one.
  */
 async function removeOlderPrograms(): Promise<void> {
-  if (!isOnTrial() && !process.env.VELMORA_WAY_BACK) await removeOlder(PROJECT_PATH);
+  if (!isOnTrial() && !process.env.VELMORA_WAY_BACK) await removeProgramsOlderThan(PROJECT_PATH);
 }

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { JUDGE } from '../src/base/files/program-trial';
+import { REPORT_FUNCTION } from '../src/base/files/program-trial';
 import { localData } from '../src/base/store/local-data';
 import { application, desktop } from '../src/shell';
 import { ShellError } from '../src/shell/tools/errors';
@@ -41,7 +41,7 @@ afterEach(() => {
 
 test('the error box names the cause, and a new version is blamed only for its own faults', () => {
   const judge = vi.fn();
-  vi.stubGlobal(JUDGE, judge);
+  vi.stubGlobal(REPORT_FUNCTION, judge);
   showFatalError(new ShellError('engine', 'did not start'));
   showFatalError(Object.assign(new Error('the store'), { code: 'EBUSY' }));
   showFatalError(new Error('anything'));

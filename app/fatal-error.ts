@@ -1,7 +1,7 @@
 /** What the client does when it can't go on. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { tellTrial } from '../src/base/files/program-trial';
+import { reportToTrial } from '../src/base/files/program-trial';
 import { inBackground } from '../src/base/log/background';
 import { localData } from '../src/base/store/local-data';
 import { isWindows } from '../src/base/tools/environment';
@@ -26,9 +26,9 @@ export function showFatalError(error: unknown): void {
   const reason = reasonOf(error);
   const text = SENTENCES[reason];
   // Doesn't count against a new version, because any version would end here.
-  if (Object.values(REASONS_BY_CODE).includes(reason)) tellTrial('excused');
+  if (Object.values(REASONS_BY_CODE).includes(reason)) reportToTrial('excused');
   // The cause may be a missing browser, or a new version that starts it wrongly. A start of the version before will tell.
-  else if (reason === 'no-browser') tellTrial('no home');
+  else if (reason === 'no-browser') reportToTrial('no home');
   // Windows ends a program's child processes with it, and the box is one. So there the client shows it last, when
   // everything is saved, and waits until it is closed.
   if (isWindows) process.once('exit', () => showErrorBoxSync('提示', text));
@@ -74,7 +74,7 @@ function deleteIfPossible(path: string): void {
 export function recoverFromLostBrowser(): boolean {
   // The student has closed the client, or an installer is about to replace it.
   if (application.isQuitting) return false;
-  tellTrial('failed');
+  reportToTrial('failed');
   const elapsed = Date.now() - Number(localData.get(LocalDataKey.BROWSER_LOST_AT) ?? 0);
   localData.set(LocalDataKey.BROWSER_LOST_AT, Date.now());
   isRestarting = Math.abs(elapsed) > REPEATED_LOSS_MS;

@@ -4,8 +4,14 @@
  */
 import { createRequire } from 'node:module';
 import { dirname, isAbsolute, join } from 'node:path';
-import { beginComparison, beginTrial, endTrial, isDoubted, isUnclear } from '../src/base/files/program-trial';
-import { lastUnpacked, removeDamaged, unpackArchive } from '../src/base/files/resource-archive';
+import {
+  beginComparison,
+  beginTrial,
+  endTrial,
+  hasFailedTrial,
+  needsComparison,
+} from '../src/base/files/program-trial';
+import { fallbackProgram, removeDamaged, unpackArchive } from '../src/base/files/resource-archive';
 import { findFolder } from '../src/shell/application/system-folders';
 import { showErrorBoxSync } from '../src/shell/desktop/dialogs';
 import { readTextSync } from '../src/shell/tools/held-files';
@@ -36,12 +42,12 @@ function start(script: string): void {
 /** Starts the installed version, or the one before if the trial of the installed one calls for that. */
 function startClient(script: string): void {
   const folder = prepareClient();
-  const hasFailedTrial = isDoubted(folder);
+  const hasFailed = hasFailedTrial(folder);
   const previousVersion =
-    hasFailedTrial || isUnclear(folder) ? lastUnpacked(programsFolder, folder) : undefined;
-  if (previousVersion && !isDoubted(previousVersion)) {
-    if (!hasFailedTrial) beginComparison(folder);
-    const reason = hasFailedTrial
+    hasFailed || needsComparison(folder) ? fallbackProgram(programsFolder, folder) : undefined;
+  if (previousVersion && !hasFailedTrial(previousVersion)) {
+    if (!hasFailed) beginComparison(folder);
+    const reason = hasFailed
       ? 'it has failed too often'
       : 'it has not reached its home page; this start shows whether the version before does';
     try {
@@ -66,7 +72,7 @@ function startVersion(folder: string, script: string): void {
     const refusal = refusalIn(error);
     endTrial(isDamaged || refusal ? 'excused' : 'failed');
     const previousVersion =
-      lastUnpacked(programsFolder, folder) ?? exitWithError(refusal ?? (isDamaged ? 'broken' : 'damaged'));
+      fallbackProgram(programsFolder, folder) ?? exitWithError(refusal ?? (isDamaged ? 'broken' : 'damaged'));
     try {
       goBack(previousVersion, script, `it does not load: ${error}`);
     } catch (otherError) {
@@ -101,7 +107,7 @@ function prepareClient(): string {
   } catch (error) {
     console.error('the archive or the configuration can not be used:', error);
     return useShippedConfig(
-      folder ?? lastUnpacked(programsFolder) ?? exitWithError(refusalIn(error) ?? 'damaged'),
+      folder ?? fallbackProgram(programsFolder) ?? exitWithError(refusalIn(error) ?? 'damaged'),
     );
   }
 }

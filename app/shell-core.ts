@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { ppapiHandle } from '../src/base/files/pepper-plugins';
-import { tellTrial } from '../src/base/files/program-trial';
+import { reportToTrial } from '../src/base/files/program-trial';
 import { inBackground } from '../src/base/log/background';
 import { APPInitLog } from '../src/base/log/logger';
 import { idleStateCheck } from '../src/base/tools/idle-state';
@@ -22,7 +22,7 @@ export class ShellCore {
     try {
       if (this._getLockStatus()) run();
       else {
-        tellTrial('excused');
+        reportToTrial('excused');
         this._exit();
       }
     } catch (error) {

@@ -4,7 +4,7 @@ import { type AddressInfo, connect, type Server } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { request } from 'undici';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { connections } from '../src/downloads/connections';
+import { createDispatcher } from '../src/downloads/dispatcher';
 import { certificate } from '../test/support/certificate';
 import { proxyMainProcess } from './test-proxy';
 
@@ -24,7 +24,7 @@ test('requests of the main process and of its helper processes pass the test pro
 
   const answers = [
     await (await fetch(`http://${plain}`)).text(),
-    await (await request(`http://${plain}`, { dispatcher: connections() })).body.text(),
+    await (await request(`http://${plain}`, { dispatcher: createDispatcher() })).body.text(),
     await read(onResponse =>
       http.get(`http://${plain}`, { agent: new http.Agent({ keepAlive: true }) }, onResponse),
     ),

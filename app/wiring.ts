@@ -26,7 +26,7 @@ export const signInServices: SignInServices = {
 
 connectBase({
   log2APMV2: point => apmTool._log2APMV2(point as Parameters<typeof apmTool._log2APMV2>[0]),
-  isLessonsEntry,
+  isDroppedFirst: isLessonsEntry,
 });
 
 connectDownloads({ cdn: cdnRetryService });

@@ -7,7 +7,13 @@ import { WebSocketServer } from 'ws';
 import type { DrivenClient } from '../driver/client';
 import { startStandIn } from '../scripts/stand-in';
 import { sourceTypes } from '../service/courseware/catalogue';
-import { ask, basketQuestion, fenceQuestion, solve, turnTo } from '../service/courseware/lesson';
+import {
+  askQuestion,
+  basketQuestion,
+  fenceQuestion,
+  showSolution,
+  turnTo,
+} from '../service/courseware/lesson';
 import { classServer } from '../service/peers/class';
 import { openClient } from './client';
 import { median } from './measuring';
@@ -27,7 +33,7 @@ export async function measureLesson() {
     const question = await openLesson(client);
     const room = await classRoomOf(client);
     const inClient = await measureArrival(client, question, () =>
-      room.send(solve('choice', { solution: 1 }), 'NORMAL'),
+      room.send(showSolution('choice', { solution: 1 }), 'NORMAL'),
     );
     const overSocket = await overBareSocket(client, question);
     return { inClient, overSocket };
@@ -54,8 +60,8 @@ export async function openLesson(client: DrivenClient): Promise<number> {
   await client.page(`/${sourceTypes.pages}_`, 30_000);
   room.stop();
   room.send(turnTo(1));
-  room.send(ask('drag', { interactId: 1, question: basketQuestion }));
-  room.send(ask('choice', { interactId: 2, question: fenceQuestion }));
+  room.send(askQuestion('drag', { interactId: 1, question: basketQuestion }));
+  room.send(askQuestion('choice', { interactId: 2, question: fenceQuestion }));
   await client.page(`/${sourceTypes.drag}_`, 30_000);
   const question = await client.page(`/${sourceTypes.choice}_`, 30_000);
   await client.until(question.id, `document.querySelector('label') !== null`);

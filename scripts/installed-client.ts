@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import { checkArchive, writeArchive } from '../src/base/files/resource-archive';
 import type { RuntimeConfig } from '../src/config';
-import { CONFIG, resourceFiles } from '../src/update/hot/resources';
-import { signed } from '../src/update/signature';
+import { CONFIG_PATH, resourceFiles } from '../src/update/hot/resources';
+import { signManifest } from '../src/update/signature';
 import { makeProgram, type System } from './installed-program';
 import { testedNode } from './shipped-node';
 import { zipOf } from './zip';
@@ -25,7 +25,7 @@ export async function packageClient(
   await rm(folder, { recursive: true, force: true });
   await mkdir(dirname(archive), { recursive: true });
   await archiveClient(archive, appRoot);
-  await cp(join(appRoot, CONFIG), config);
+  await cp(join(appRoot, CONFIG_PATH), config);
   await makeProgram(system, folder, await configOf(appRoot), node);
 }
 
@@ -47,7 +47,7 @@ export async function updateBundle(appRoot: string, key?: KeyObject): Promise<Bu
   const manifest = { md5, sha256, appVersionCode, appVersion };
   const files = {
     'updateDir/asar': await readFile(archive),
-    'updateDir/update.json': JSON.stringify(key ? signed(manifest, key) : manifest),
+    'updateDir/update.json': JSON.stringify(key ? signManifest(manifest, key) : manifest),
   };
   await rm(dirname(archive), { recursive: true });
   return zipOf(files);
@@ -69,5 +69,5 @@ export async function shippedFiles(appRoot: string): Promise<string[]> {
 }
 
 async function configOf(appRoot: string): Promise<RuntimeConfig> {
-  return JSON.parse(await readFile(join(appRoot, CONFIG), 'utf8'));
+  return JSON.parse(await readFile(join(appRoot, CONFIG_PATH), 'utf8'));
 }

@@ -8,7 +8,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { CONFIG } from '../src/update/hot/resources';
+import { CONFIG_PATH } from '../src/update/hot/resources';
 import { APP_ROOT, build } from './build';
 import { packageClient, updateBundle } from './installed-client';
 import { type System, systems } from './installed-program';
@@ -25,7 +25,7 @@ if (unknown !== undefined) {
   console.error(`There is no package for "${unknown}", only for ${systems.join(' and ')}.`);
   process.exit(1);
 }
-const config = JSON.parse(await readFile(CONFIG, 'utf8'));
+const config = JSON.parse(await readFile(CONFIG_PATH, 'utf8'));
 const key = await signingKey(config);
 if (!key && !isKeyOptional) {
   console.error(`runtime.json has no key for updates, so these clients would run updates that nobody has signed.

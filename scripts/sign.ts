@@ -4,8 +4,8 @@
  */
 import { createHash, createPrivateKey, type KeyObject } from 'node:crypto';
 import { readFile, writeFile } from 'node:fs/promises';
-import { CONFIG } from '../src/update/hot/resources';
-import { publicHalf, signed } from '../src/update/signature';
+import { CONFIG_PATH } from '../src/update/hot/resources';
+import { publicKeyOf, signManifest } from '../src/update/signature';
 
 interface Config {
   appVersionCode: string | number;
@@ -19,18 +19,18 @@ interface Config {
 export async function signingKey({ keys }: Config): Promise<KeyObject | undefined> {
   const { VELMORA_SIGNING_KEY: file } = process.env;
   const key = file ? createPrivateKey(await readFile(file)) : undefined;
-  if ((key && publicHalf(key)) === (keys?.updates || undefined)) return key;
+  if ((key && publicKeyOf(key)) === (keys?.updates || undefined)) return key;
   throw new Error('VELMORA_SIGNING_KEY has to name the private half of "keys.updates" in runtime.json');
 }
 
 async function signInstaller(installer: string): Promise<void> {
-  const config: Config = JSON.parse(await readFile(CONFIG, 'utf8'));
+  const config: Config = JSON.parse(await readFile(CONFIG_PATH, 'utf8'));
   const key = await signingKey(config);
   if (!key) throw new Error('runtime.json has no "keys.updates"');
   const sha256 = createHash('sha256')
     .update(await readFile(installer))
     .digest('hex');
-  const manifest = signed({ sha256, appVersionCode: config.appVersionCode }, key);
+  const manifest = signManifest({ sha256, appVersionCode: config.appVersionCode }, key);
   await writeFile(`${installer}.sig`, JSON.stringify(manifest));
 }
 

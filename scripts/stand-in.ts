@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { coursewareNames, PRACTICE_GAME, signalIndex } from '../service/courseware/catalogue';
 import { isOnInternet, withPublicHosts } from '../service/public-hosts';
 import { type Service, startService } from '../service/server';
-import { allPlayedBy } from '../src/config/endpoints';
+import { allEndpointsAt } from '../src/config/endpoints';
 import { APP_ROOT, build, buildPages, filesOf } from './build';
 
 const BUILD_FOLDER = fileURLToPath(new URL('../build/service', import.meta.url));
@@ -45,7 +45,7 @@ export async function startStandIn(
 ): Promise<Service> {
   const service = await startService(port);
   const builtConfig = JSON.parse(await readFile(`${APP_ROOT}/config/appConfig/runtime.json`, 'utf8'));
-  const endpoints = allPlayedBy(service.origin);
+  const endpoints = allEndpointsAt(service.origin);
   const { storage, reachability } = endpoints;
   const config = {
     ...withPublicHosts(builtConfig),

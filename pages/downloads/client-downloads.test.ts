@@ -16,5 +16,5 @@ test.each([
     getLectureTotalCache: (_uid: object, tell: (answer: object) => void) => tell({ code: 200, data }),
   };
   const client = { openContextBridge: true, FileManager, LectureDownloadManager: {} };
-  expect(await clientDownloads(client as never).lessons('7')).toEqual(lessons);
+  expect(await clientDownloads(client as never).listLessons('7')).toEqual(lessons);
 });

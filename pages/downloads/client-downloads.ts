@@ -2,7 +2,7 @@
 import type { DacetClientApi } from '../../src/bridge/page/api';
 import { LectureDownloadType } from '../../src/vocabulary/downloaded-lessons';
 import type { DownloadHost } from './download-host';
-import { type Listed, lessonsOf, type PlaybackDownloadItem } from './lessons';
+import { type LessonList, lessonsOf, type PlaybackDownloadItem } from './lessons';
 
 type Client = Pick<DacetClientApi, 'openContextBridge' | 'FileManager' | 'LectureDownloadManager'>;
 
@@ -25,9 +25,9 @@ export function clientDownloads(client: Client): DownloadHost {
   const downloads = managerOf('LectureDownloadManager');
 
   return {
-    lessons: uid =>
+    listLessons: uid =>
       new Promise(resolve => {
-        files.getLectureTotalCache({ uid }, ({ code, data }: Answer<Listed>) =>
+        files.getLectureTotalCache({ uid }, ({ code, data }: Answer<LessonList>) =>
           resolve(code === SUCCESS ? lessonsOf(data) : undefined),
         );
       }),

@@ -26,7 +26,7 @@ export type DownloadNews = DownloadProgress | DownloadDone;
 
 export interface DownloadHost {
   /** Returns the student's lessons; undefined if the host can't list them. */
-  lessons(uid: string): Promise<PlaybackDownloadItem[] | undefined>;
+  listLessons(uid: string): Promise<PlaybackDownloadItem[] | undefined>;
   /** Returns the ids of the deleted lessons. */
   remove(uid: string, ids: string[]): Promise<string[]>;
   /** Returns the megabytes, if they are known; undefined if the download can't start. */
@@ -34,5 +34,5 @@ export interface DownloadHost {
   /** Resolves when the download has ended. */
   stop(id: string): Promise<void>;
   /** Adds to the finished lessons what only the service knows: names of courses, and whether they have expired. */
-  complete?(courses: CachedCourses): Promise<void>;
+  addCourseFacts?(courses: CachedCourses): Promise<void>;
 }

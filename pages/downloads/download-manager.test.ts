@@ -22,7 +22,7 @@ beforeEach(async () => {
     { ...lesson, id: 'a', lessonId: 1, current: 500 },
   ];
   host = {
-    lessons: async () => stored,
+    listLessons: async () => stored,
     remove: async (_uid, ids) => {
       stored = stored.filter(({ id }) => !ids.includes(id));
       return ids;
@@ -143,9 +143,9 @@ test('a started lesson that has a number as its id stays deleted', async () => {
 
 test('a list that was requested before a deletion does not bring the deleted lesson back', async () => {
   const old = [...stored];
-  host.lessons = async () => {
+  host.listLessons = async () => {
     await downloads.deleteFiles(['c']);
-    host.lessons = async () => stored;
+    host.listLessons = async () => stored;
     return old;
   };
   await downloads.getCacheFiles();

@@ -51,7 +51,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
   async getCacheFiles(): Promise<boolean> {
     const uid = this.needs.uid();
     const { deletionCount } = this;
-    const listedLessons = await this.needs.host.lessons(uid);
+    const listedLessons = await this.needs.host.listLessons(uid);
     if (!listedLessons) return false;
     // Lessons were deleted while the host answered, and may still be on its list: it is read again.
     if (deletionCount !== this.deletionCount) return this.getCacheFiles();
@@ -68,7 +68,9 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
       finished,
     });
     // Not awaited: the list is shown at once, and stays as it is if the service can't be reached.
-    this.needs.host.complete?.(this.endedFiles).catch(error => console.error('facts of courses', error));
+    this.needs.host
+      .addCourseFacts?.(this.endedFiles)
+      .catch(error => console.error('facts of courses', error));
     return true;
   }
 

@@ -35,12 +35,12 @@ export interface CachedCourse extends CourseFacts {
 export type CachedCourses = Record<string, CachedCourse>;
 
 /** This client sends `fileList`. Another may send `courseList`, in which the lessons are grouped by course. */
-export interface Listed {
+export interface LessonList {
   fileList?: unknown;
   courseList?: CachedCourses;
 }
 
-export function lessonsOf({ fileList, courseList }: Listed): PlaybackDownloadItem[] {
+export function lessonsOf({ fileList, courseList }: LessonList): PlaybackDownloadItem[] {
   if (!courseList) return Array.isArray(fileList) ? fileList : [];
   return Object.entries(courseList).flatMap(([courseId, { lessons, ...facts }]) =>
     lessons.map(lesson => ({ courseId, ...facts, ...lesson })),

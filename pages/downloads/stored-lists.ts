@@ -1,5 +1,5 @@
 /** What the pages with downloaded lessons keep for each other, in the storage that they share. */
-import { parsed } from '../../src/vocabulary/parsed';
+import { parseJson } from '../../src/vocabulary/parse-json';
 import type { PlaybackDownloadItem } from './lessons';
 
 /** Seconds. */
@@ -30,7 +30,7 @@ export const isRecordOf = (student: PlayRecord['uid'], { uid }: PlayRecord): boo
 
 export function getLocalItem<Key extends keyof StoredLists>(key: Key): StoredLists[Key] {
   // A page that can't read one of its lists still shows what the client knows.
-  return parsed(localStorage.getItem(key), {}, error => console.error('unreadable', key, error)) ?? {};
+  return parseJson(localStorage.getItem(key), {}, error => console.error('unreadable', key, error)) ?? {};
 }
 
 export function setLocalItem<Key extends keyof StoredLists>(key: Key, value: StoredLists[Key]): void {

@@ -19,7 +19,7 @@ export type OwnDacetClient = Omit<DacetClientApi, keyof DacetHost> & DacetHost;
 export const client = (globalThis as { DacetClient?: OwnDacetClient }).DacetClient;
 
 /** The client or, in a plain browser, an object whose methods do nothing. */
-export function clientOrNobody(complaint: string): DacetHost {
+export function clientOrStub(complaint: string): DacetHost {
   if (client) return client;
   console.log(complaint);
   const nothing = () => {};

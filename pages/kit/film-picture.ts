@@ -11,7 +11,7 @@ export interface Part {
 type Fit = 'contain' | 'fill';
 
 const REFERENCE_HEIGHT = 720;
-export const WHOLE: Part = { x: 0, y: 0, width: Number.POSITIVE_INFINITY, height: REFERENCE_HEIGHT };
+export const WHOLE_PICTURE: Part = { x: 0, y: 0, width: Number.POSITIVE_INFINITY, height: REFERENCE_HEIGHT };
 
 /** Returns the part in pixels of a picture of this size. All lengths are even, because 2 x 2 pixels share a colour. */
 function scaledPart(width: number, height: number, part: Part): Part {

@@ -48,7 +48,7 @@ export function stayInside(event: KeyboardEvent): void {
 }
 
 /** Call it on "focusout": whether the focus has left the element that listens, and not only moved inside it. */
-export const hasLeft = ({ currentTarget, relatedTarget }: FocusEvent): boolean =>
+export const hasFocusLeft = ({ currentTarget, relatedTarget }: FocusEvent): boolean =>
   !(currentTarget as Element).contains(relatedTarget as Element | null);
 
 /** Listens for the Escape key, wherever the focus is in this page. */

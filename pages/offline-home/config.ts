@@ -1,5 +1,5 @@
 /** The way to the client, the addresses with which lessons are opened, and default avatars. */
-import { client, clientOrNobody } from '../kit/dacet-client';
+import { client, clientOrStub } from '../kit/dacet-client';
 import defaultAvatar from '../kit/pictures/avatar.svg';
 import unloggedAvatar from './pictures/stranger-avatar.svg';
 
@@ -20,7 +20,7 @@ const ORIGIN = `vedozeroz://${location.host}`;
 const pageAddress = (path: string) => `${ORIGIN}${path}?os=stuwin&env=${getUrlParam('env') || 'prod'}`;
 
 export const config = {
-  DacetClient: clientOrNobody('DacetClient is missing'),
+  DacetClient: clientOrStub('DacetClient is missing'),
   /** Undefined in a plain browser. */
   client,
   /** `HOST` and `LIVE_URL` are for code that is added to this page. */

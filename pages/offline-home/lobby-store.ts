@@ -2,7 +2,7 @@
  * What the page's components share: who is signed in, and `routeName`, which changes with each "refresh". No component
  * uses `filterData` and `searchTag`.
  */
-import { parsed } from '../../src/vocabulary/parsed';
+import { parseJson } from '../../src/vocabulary/parse-json';
 import { PageStore } from '../kit/page-store';
 
 const SETTERS = {
@@ -37,7 +37,7 @@ export const LobbyStore = new PageStore({
 
 /** The student's record, which the home page has stored. */
 export const USER_INFO: Record<string, unknown> =
-  parsed(localStorage.getItem('win_student_userInfo'), {}, error =>
+  parseJson(localStorage.getItem('win_student_userInfo'), {}, error =>
     console.error('win_student_userInfo', error),
   ) ?? {};
 

@@ -1,7 +1,7 @@
 /** Downloads of the older pages: the service tells where a recording lies, and a plug-in fetches it. */
 import { ILectureDownloadCodeNo, LectureDownloadType } from '../../src/vocabulary/downloaded-lessons';
 import type { DownloadHost, DownloadProgress } from '../downloads/download-host';
-import { type Listed, lessonsOf, type PlaybackDownloadItem } from '../downloads/lessons';
+import { type LessonList, lessonsOf, type PlaybackDownloadItem } from '../downloads/lessons';
 import { megabytes } from '../downloads/sort-out';
 import type { clientApi } from './client-api';
 import type { FilePlugIn } from './file-plug-in';
@@ -39,8 +39,8 @@ export function plugInDownloads({ plugIn, api, beacon, whenDownloaded }: PlugInD
   /** Lessons whose downloads were started, by id. A download may end after the next one has started. */
   const startedLessons = new Map<string, PlaybackDownloadItem>();
   return {
-    async lessons(uid) {
-      return lessonsOf(await plugIn.request<Listed>('getTotalCache', { uid }, 'allCacheFile'));
+    async listLessons(uid) {
+      return lessonsOf(await plugIn.request<LessonList>('getTotalCache', { uid }, 'allCacheFile'));
     },
 
     async remove(uid, ids) {
@@ -83,7 +83,7 @@ export function plugInDownloads({ plugIn, api, beacon, whenDownloaded }: PlugInD
       await plugIn.request('stopDownload', { id }, 'stopDownload');
     },
 
-    async complete(courses) {
+    async addCourseFacts(courses) {
       const courseIds = Object.keys(courses);
       const namelessIds = courseIds.filter(courseId => !courses[courseId]?.courseName);
       if (namelessIds.length > 0) {

@@ -6,7 +6,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type DrivenClient, waitFor } from '../../driver/client';
 import { publishHotUpdate } from '../../service/peers/hot-update';
-import { publicHalf } from '../../src/update/signature';
+import { publicKeyOf } from '../../src/update/signature';
 import { updateBundle } from '../installed-client';
 import { type Context, HOME_PAGE, type Step, waitForRequest } from './context';
 import { Installation, type Version } from './installation';
@@ -29,7 +29,7 @@ async function fetchNextVersion(context: Context) {
   const { service, env, photograph, home } = context;
   const config = JSON.parse(await readFile(env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
   const folder = join(home, '妈妈的 computer');
-  const keys = { ...config.keys, updates: publicHalf(privateKey) };
+  const keys = { ...config.keys, updates: publicKeyOf(privateKey) };
   computer = new Installation(folder, { ...config, keys });
   await computer.install(OLDER);
   // The package.json of somebody who writes programs, in a folder above the client, must not change how it starts.

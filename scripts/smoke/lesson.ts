@@ -7,12 +7,12 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
 import { type CoursewareName, sourceTypes } from '../../service/courseware/catalogue';
 import {
-  ask,
+  askQuestion,
   basketQuestion,
   change,
   close,
   fenceQuestion,
-  solve,
+  showSolution,
   turnTo,
 } from '../../service/courseware/lesson';
 import { answers } from '../../service/peers/answers';
@@ -117,7 +117,7 @@ async function followPages(context: Context) {
 async function answerQuestion(context: Context) {
   const { client, photograph } = context;
   const interactId = ++lastId;
-  teacher.send(ask('choice', { interactId, question: fenceQuestion }));
+  teacher.send(askQuestion('choice', { interactId, question: fenceQuestion }));
   const id = await choose(context, 1);
   await photograph('question');
   await client.click(id, '.button');
@@ -126,7 +126,7 @@ async function answerQuestion(context: Context) {
     answersTo(interactId).map(({ value }) => value),
     [1],
   );
-  teacher.send(solve('choice', { solution: 1 }));
+  teacher.send(showSolution('choice', { solution: 1 }));
   await client.until(id, `document.body.innerText.includes('答对啦')`);
   await photograph('question-solved');
   await closeQuestion(context, 'choice');
@@ -135,9 +135,9 @@ async function answerQuestion(context: Context) {
 async function dragShapes(context: Context) {
   const { client, photograph } = context;
   const interactId = ++lastId;
-  teacher.send(ask('drag', { interactId, question: basketQuestion }));
+  teacher.send(askQuestion('drag', { interactId, question: basketQuestion }));
   const id = await findQuestion(context, 'drag', '.thing');
-  for (const _ of basketQuestion.things) {
+  for (const _ of basketQuestion.items) {
     await client.drag(id, '[data-place="-1"] .thing', '[data-place="0"]');
     // The other shapes move together on the table.
     await delay(400);
@@ -151,7 +151,7 @@ async function dragShapes(context: Context) {
 
 async function loseQuestion(context: Context) {
   const { client, photograph } = context;
-  teacher.send(ask('choice', { interactId: ++lastId, question: fenceQuestion }));
+  teacher.send(askQuestion('choice', { interactId: ++lastId, question: fenceQuestion }));
   const id = await choose(context, 2);
   await client.crash(id);
   await findChoice(context, id);
@@ -201,7 +201,7 @@ async function loseBrowser(context: Context) {
 /** The service takes the answer and doesn't say so; the student starts the client again and goes back to class. */
 async function killClient(context: Context) {
   answers.fault = 'silent';
-  teacher.send(ask('choice', { interactId: ++lastId, question: fenceQuestion }));
+  teacher.send(askQuestion('choice', { interactId: ++lastId, question: fenceQuestion }));
   const question = await choose(context, 2);
   await context.client.click(question, 'footer .button');
   await waitFor('the answer', 10_000, async () => answersTo(lastId).length > 0);

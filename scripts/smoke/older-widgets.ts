@@ -1,7 +1,7 @@
 /** What the client lends to older pages of the service. Begins and ends on the home page. */
 import { strict as assert } from 'node:assert';
 import { waitFor } from '../../driver/client';
-import { beginExam, classExam, SUBJECT } from '../../service/peers/class-exam';
+import { beginExam, classExam, EXAM_QUESTIONS } from '../../service/peers/class-exam';
 import { marks } from '../../service/peers/marks';
 import { olderLessons } from '../../service/peers/older-lessons';
 import { enter, untilHome } from './classrooms';
@@ -64,7 +64,7 @@ const STRANGE = `<img src=x onerror="document.title='x'"><a href="https://x.exam
 
 async function answerExam(context: Context) {
   const { client, photograph } = context;
-  SUBJECT[1]!.title = STRANGE;
+  EXAM_QUESTIONS[1]!.title = STRANGE;
   beginExam();
   const id = await openClass(context);
   await client.until(id, says('立即答题'));

@@ -1,5 +1,5 @@
 /** Requests to the service. When it no longer knows the student, the client asks for a new sign-in. */
-import { parsed } from '../../src/vocabulary/parsed';
+import { parseJson } from '../../src/vocabulary/parse-json';
 import { recordOf } from '../native/record-of';
 import { queryToJson } from './query';
 import type { PromptOptions, StrongPrompt } from './strong-prompt';
@@ -100,7 +100,7 @@ async function send<Answer>(
   }).catch(() => undefined);
   if (!response?.ok) throw failureOf(response);
   const text = await response.text().catch(() => Promise.reject(failureOf(undefined)));
-  return parsed<unknown>(text, text) as Answer;
+  return parseJson<unknown>(text, text) as Answer;
 }
 
 function failureOf(response: Response | undefined): HttpFailure {

@@ -1,4 +1,4 @@
-import { parsed } from '../../src/vocabulary/parsed';
+import { parseJson } from '../../src/vocabulary/parse-json';
 
 /** The page's storage, with a namespace before each key. Without a storage, nothing is kept. */
 class NamedStorage {
@@ -17,7 +17,7 @@ class NamedStorage {
   removeItem(key: string): unknown {
     const text = this.getItem(key);
     this.storage?.removeItem(this.namespace + key);
-    return text && parsed<unknown>(text, text);
+    return text && parseJson<unknown>(text, text);
   }
   /** Removes everything, the keys of other namespaces too. */
   clear(): void {

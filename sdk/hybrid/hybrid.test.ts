@@ -42,7 +42,7 @@ test.for([
 
 const doNothing = () => {};
 
-test.for<[name: string, call: (sdk: Sdk) => unknown, ...asked: [action: string, data: object][]]>([
+test.for<[name: string, call: (sdk: Sdk) => unknown, ...sentActions: [action: string, data: object][]]>([
   ["each action has the key of the page's frame", sdk => sdk.toast({ text: 'a' }), ['toast', { text: 'a' }]],
   [
     'a request always has parameters',
@@ -69,19 +69,19 @@ test.for<[name: string, call: (sdk: Sdk) => unknown, ...asked: [action: string, 
     ['showDialog', { description: 'a', neutralText: 'b', cancelOutside: undefined }],
   ],
 ])('an action is sent correctly: %s', async ([, call, ...expected]) => {
-  const { sdk, asked, globals } = await showPage(load, { userAgent: IN_CLIENT });
+  const { sdk, sentActions, globals } = await showPage(load, { userAgent: IN_CLIENT });
   call(sdk);
   const key = { hybrid_sdk_framekey: globals.hybrid_sdk_framekey };
-  expect(asked.map(([action, data]) => [action, data])).toEqual(
+  expect(sentActions.map(([action, data]) => [action, data])).toEqual(
     expected.map(([action, data]) => [action, { ...data, ...key }]),
   );
   expect(consoleError).not.toHaveBeenCalled();
 });
 
 test('goBack sends no frame key, and leaves the page only if exit is exactly true', async () => {
-  const { sdk, asked } = await showPage(load, { userAgent: IN_CLIENT });
+  const { sdk, sentActions } = await showPage(load, { userAgent: IN_CLIENT });
   sdk.goBack({ exit: 'true' as never });
-  expect(asked).toEqual([['webCacheFinishPage', { finishPage: 0 }], ['closeWebCacheVc']]);
+  expect(sentActions).toEqual([['webCacheFinishPage', { finishPage: 0 }], ['closeWebCacheVc']]);
 });
 
 test.for<[text: string, outcome: false | undefined, call: (sdk: Sdk) => unknown]>([
@@ -94,10 +94,10 @@ test.for<[text: string, outcome: false | undefined, call: (sdk: Sdk) => unknown]
   ['srcName is undefined', undefined, sdk => sdk.playAudio({ data: { srcName: '   ' } })],
   ['loginForResult callback is not a function', false, sdk => sdk.login({ action: 'for-result' })],
 ])('an invalid call logs "%s" and sends nothing', async ([text, outcome, call]) => {
-  const { sdk, asked } = await showPage(load, { userAgent: IN_CLIENT });
+  const { sdk, sentActions } = await showPage(load, { userAgent: IN_CLIENT });
   expect(call(sdk)).toBe(outcome);
   expect(consoleError).toHaveBeenCalledExactlyOnceWith(text);
-  expect(asked).toEqual([]);
+  expect(sentActions).toEqual([]);
 });
 
 test('an action logs an error if neither an app nor a page around this one takes it', async () => {

@@ -1,5 +1,5 @@
 /** Requests that the page sends itself, without an app. */
-import { parsed } from '../../src/vocabulary/parsed';
+import { parseJson } from '../../src/vocabulary/parse-json';
 import { recordOf } from '../native/record-of';
 
 export interface HttpRequest {
@@ -46,7 +46,7 @@ export async function http(request: HttpRequest): Promise<HttpResponse> {
     status: fetchResponse.status,
     statusText: fetchResponse.statusText,
     headers: recordOf(fetchResponse.headers),
-    data: parsed<unknown>(text, text),
+    data: parseJson<unknown>(text, text),
   };
   if (fetchResponse.ok) return response;
   throw Object.assign(new Error(`Request failed with status code ${fetchResponse.status}`), { response });

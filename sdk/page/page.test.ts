@@ -59,10 +59,10 @@ test("in the client, older pages read the parent page's reply as an answer, and 
     [older, ['bad', { code: 404 }]],
     [newer, ['good', { code: 404 }]],
   ] as const) {
-    const { sdk, asked } = await showPage(load, { userAgent: IN_CLIENT });
+    const { sdk, sentActions } = await showPage(load, { userAgent: IN_CLIENT });
     const outcome = settled(sdk.share({ title: 'a' }));
-    expect(asked[0]?.[0]).toBe('core_share');
-    asked[0]?.[2]?.({ code: 404 });
+    expect(sentActions[0]?.[0]).toBe('core_share');
+    sentActions[0]?.[2]?.({ code: 404 });
     expect(await outcome).toEqual(expected);
   }
 });
@@ -146,12 +146,12 @@ test('openWindow names the native class in which the new window opens', async ()
 });
 
 test('in the client, commonPay of older pages fails at once, and a callback that throws is called only once', async () => {
-  const { sdk, asked } = await showPage(older, { userAgent: IN_CLIENT });
+  const { sdk, sentActions } = await showPage(older, { userAgent: IN_CLIENT });
   const onAnswer = vi.fn(() => {
     throw new Error('a mistake in the page');
   });
   expect(await settled(sdk.commonPay({}, onAnswer))).toEqual(['bad', { code: 404, errcode: 404 }]);
-  expect([asked, onAnswer.mock.calls.length]).toEqual([[], 1]);
+  expect([sentActions, onAnswer.mock.calls.length]).toEqual([[], 1]);
 });
 
 test('NATIVE_CALLBACK passes unknown events on to other copies, and a listener that removes itself skips no other', async () => {

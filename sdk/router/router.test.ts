@@ -18,10 +18,10 @@ test.for([
 });
 
 test('in the client older pages ask for the page by its key, also if they pass the same record again', async () => {
-  const { sdk, asked } = await showPage(older, { userAgent: IN_CLIENT });
+  const { sdk, sentActions } = await showPage(older, { userAgent: IN_CLIENT });
   const to = target();
   for (const _click of [1, 2]) void sdk.pageTo(to);
-  expect(asked.map(([action, { pageKey }]) => [action, pageKey])).toEqual([
+  expect(sentActions.map(([action, { pageKey }]) => [action, pageKey])).toEqual([
     ['core_openUrl', KEY],
     ['core_openUrl', KEY],
   ]);

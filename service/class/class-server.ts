@@ -27,7 +27,7 @@ export class ClassServer {
   readonly faults: Faults = { ...NO_FAULTS };
   /** How long the signature with which a student connects is valid. Milliseconds. */
   signLifetime = 12 * HOUR_MS;
-  readonly rhythm = { ...INTERVALS_MS };
+  readonly intervals = { ...INTERVALS_MS };
   private readonly rooms = new Map<number, ClassRoom>();
   private readonly roomsBySign = new Map<string, ClassRoom>();
   private readonly centres: DataCentre[];
@@ -149,7 +149,7 @@ export class ClassServer {
       atsAddr: `${http}/ats`,
       atsTimerInterval: 30_000,
     };
-    return { connSign, signAvailableTime, product: 'kelt', ...this.rhythm, idc: { idcList: [centre] } };
+    return { connSign, signAvailableTime, product: 'kelt', ...this.intervals, idc: { idcList: [centre] } };
   }
 
   private roomOf(sign: string | null): ClassRoom | undefined {

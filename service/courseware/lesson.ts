@@ -18,7 +18,7 @@ export const FENCE_SOLUTION = 1;
 export const basketQuestion: DragQuestion = {
   text: '每个小方格的边长是 1 厘米，哪些图形的周长是 12 厘米？',
   baskets: ['周长 12 厘米', '不是 12 厘米'],
-  things: [
+  items: [
     rectangle(4, 2),
     rectangle(4, 3),
     rectangle(3, 3),
@@ -47,7 +47,7 @@ export const BASKET_SOLUTION = [0, 1, 0, 0, 0];
 
 export const turnTo = (page: number) => ({ sig_no: signalNumber('pages', 'Update'), data: { page } });
 
-export const ask = <Question>(name: CoursewareName, data: Opening<Question>) => ({
+export const askQuestion = <Question>(name: CoursewareName, data: Opening<Question>) => ({
   sig_no: signalNumber(name, 'Bootstrap'),
   data,
 });
@@ -55,7 +55,7 @@ export const change = <Question>(name: CoursewareName, data: Opening<Question>) 
   sig_no: signalNumber(name, 'Update'),
   data,
 });
-export const solve = (name: CoursewareName, data: Solution) => ({
+export const showSolution = (name: CoursewareName, data: Solution) => ({
   sig_no: signalNumber(name, 'Normal'),
   data,
 });
@@ -69,12 +69,12 @@ export function perimeterLesson(firstId: number): LessonSignal[] {
   return [
     { at: 3, signal: turnTo(1) },
     { at: 15, signal: turnTo(2) },
-    { at: 28, signal: ask('choice', { interactId: firstId, question: fenceQuestion }) },
-    { at: 58, signal: solve('choice', { solution: FENCE_SOLUTION }) },
+    { at: 28, signal: askQuestion('choice', { interactId: firstId, question: fenceQuestion }) },
+    { at: 58, signal: showSolution('choice', { solution: FENCE_SOLUTION }) },
     { at: 66, signal: close('choice') },
     { at: 68, signal: turnTo(3) },
-    { at: 84, signal: ask('drag', { interactId: firstId + 1, question: basketQuestion }) },
-    { at: 124, signal: solve('drag', { solution: BASKET_SOLUTION }) },
+    { at: 84, signal: askQuestion('drag', { interactId: firstId + 1, question: basketQuestion }) },
+    { at: 124, signal: showSolution('drag', { solution: BASKET_SOLUTION }) },
     { at: 134, signal: close('drag') },
     { at: 136, signal: turnTo(4) },
   ];

@@ -14,7 +14,7 @@ export interface ChoiceQuestion {
 
 export interface DragQuestion {
   text: string;
-  things: Figure[];
+  items: Figure[];
   baskets: string[];
 }
 

@@ -19,7 +19,7 @@ const gapQuestion = (number: number, choose: string, ...texts: string[]): ExamQu
   topicType: 14,
 });
 
-export const SUBJECT: ExamQuestion[] = [
+export const EXAM_QUESTIONS: ExamQuestion[] = [
   choiceQuestion('e1', '蒲公英的种子靠____去旅行。', 'B', '水', '风', '动物'),
   choiceQuestion('e2', '苍耳的种子怎么去旅行？', 'A', '粘在动物身上', '漂在水面上', '自己弹出去'),
   choiceQuestion('e3', '哪一种果实会漂在海面上？', 'C', '豌豆', '樱桃', '椰子'),
@@ -36,7 +36,7 @@ export const SUBJECT: ExamQuestion[] = [
   },
 ];
 /** All questions that have an answer of their own, in the order of `examlist`. */
-const QUESTIONS = SUBJECT.flatMap(question => question.subquestionlist ?? [question]);
+const QUESTIONS = EXAM_QUESTIONS.flatMap(question => question.subquestionlist ?? [question]);
 
 const NEW_EXAM = {
   /** 0 not begun, 1 running, 2 the teacher has collected the papers. */
@@ -87,9 +87,11 @@ const paper = (subject: ExamQuestion[], ttcSwitch: 0 | 1) => ({
 /** The answers to the class page's requests, by the requests' names. */
 const ANSWERS: Record<string, (request: Record<string, string> & { tidList?: string[] }) => unknown> = {
   getClassExamInfo: () =>
-    classExam.isHandedIn ? { ...paper(SUBJECT, 0), testResult: testResult() } : paper(SUBJECT, 1),
+    classExam.isHandedIn
+      ? { ...paper(EXAM_QUESTIONS, 0), testResult: testResult() }
+      : paper(EXAM_QUESTIONS, 1),
   getClassExamInfoV2({ tidList = [] }) {
-    const subject = SUBJECT.filter(({ tid }) => tidList.includes(tid));
+    const subject = EXAM_QUESTIONS.filter(({ tid }) => tidList.includes(tid));
     const firstIndex = QUESTIONS.findIndex(({ tid }) => tid === tidList[0]);
     const count = subject.flatMap(question => question.subquestionlist ?? [question]).length;
     const part = paper(subject, 1);

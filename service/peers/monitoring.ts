@@ -15,7 +15,7 @@ type Behaviour = Partial<Record<Collector, Misbehaviour>>;
 let behaviour: Behaviour = {};
 
 /** What has been put into storage, by path. */
-export const stored = new Map<string, Buffer>();
+export const storedFiles = new Map<string, Buffer>();
 
 const collectorRoute = (collector: Collector, method: string, path: string | RegExp, answer: Answerer) => ({
   method,
@@ -42,7 +42,7 @@ export const peer: Peer = {
     {
       method: 'GET',
       path: /^\/stand-in-logs\//,
-      answer: ({ path }) => ({ status: stored.has(path) ? 200 : 404, body: stored.get(path) }),
+      answer: ({ path }) => ({ status: storedFiles.has(path) ? 200 : 404, body: storedFiles.get(path) }),
     },
     // Reachability and clock sites: an answer says "online" if its status is below 400. Its Date header tells the time.
     { method: 'GET', path: '/', answer: () => ({ body: 'here' }) },
@@ -67,7 +67,7 @@ function giveToken({ query }: ServiceRequest): ServiceAnswer {
 
 async function store(request: ServiceRequest): Promise<ServiceAnswer> {
   if (!(await isSigned(request))) return { status: 403, body: 'the signature does not match' };
-  stored.set(request.path, request.body);
+  storedFiles.set(request.path, request.body);
   return { headers: { location: request.origin + request.path } };
 }
 

@@ -10,7 +10,7 @@ export const packageFiles = {
   /** By the file's name; those of "*" hold for all others. */
   faults: {} as Record<string, FileFaults | undefined>,
   /** How often a file was asked for since its faults were set. */
-  asked: new Map<string, number>(),
+  requestCounts: new Map<string, number>(),
 };
 
 /** Adds a file. Returns its path, its MD5 digest and its size in bytes. */
@@ -25,13 +25,13 @@ export function addPackageFile(
 
 export function setFaults(faults: Record<string, FileFaults>): void {
   packageFiles.faults = faults;
-  packageFiles.asked.clear();
+  packageFiles.requestCounts.clear();
 }
 
 /** Answers with the file, or with the faults that are set for it. */
 export function answerPackageFile(name: string, content: Buffer, request: ServiceRequest): ServiceAnswer {
-  const earlierRequests = packageFiles.asked.get(name) ?? 0;
-  packageFiles.asked.set(name, earlierRequests + 1);
+  const earlierRequests = packageFiles.requestCounts.get(name) ?? 0;
+  packageFiles.requestCounts.set(name, earlierRequests + 1);
   return answerFile(content, request, packageFiles.faults[name] ?? packageFiles.faults['*'], earlierRequests);
 }
 

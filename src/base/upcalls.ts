@@ -3,12 +3,12 @@ export interface BaseUpcalls {
   /** `apmTool._log2APMV2`: takes the points of request tracking. */
   log2APMV2(point: Record<string, unknown>): void;
   /** Whether a full store drops this entry before the entries of the client itself. */
-  isLessonsEntry(key: string): boolean;
+  isDroppedFirst(key: string): boolean;
 }
 
 export const upcalls: BaseUpcalls = {
   log2APMV2: () => {},
-  isLessonsEntry: () => true,
+  isDroppedFirst: () => true,
 };
 
 export function connectBase(functions: Partial<BaseUpcalls>): void {

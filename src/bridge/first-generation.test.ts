@@ -5,10 +5,10 @@ import { join, normalize } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, type MockInstance, test, vi } from 'vitest';
 import { connectPort } from '../../test/support/fake-port';
 import {
+  created,
   type FakePage,
   type FakeWindow,
   fakeShell,
-  made,
   requestFromPage,
 } from '../../test/support/fake-shell';
 import { IpcLog } from '../base/log/logger';
@@ -49,7 +49,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 beforeEach(() => {
   vi.clearAllMocks();
   vi.spyOn(console, 'log').mockImplementation(() => {});
-  made.windows.splice(0);
+  created.windows.splice(0);
   home = fakeShell.windows.create();
   home.page.url = HOME;
   vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue(home);

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { FakeWindow, fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
+import { created, FakeWindow, fakeShell, resetFakeShell } from '../../test/support/fake-shell';
 import { roomControllerEvent } from '../base/events/event-bus';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { appState, STATE } from '../base/store/state-hub';
@@ -45,19 +45,19 @@ beforeEach(() => {
   studentAppConfig._bootstrap();
   appState.reset();
   home = new FakeWindow();
-  made.windows.push(home);
+  created.windows.push(home);
   vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue(home);
   checkUpdate.mockResolvedValue({ IS_UPDATE: 0 });
   vi.spyOn(doubleCloud, 'getCourseRules').mockResolvedValue(true);
   vi.spyOn(doubleCloud, 'removeCourseRules').mockReturnValue();
 });
 
-const openRooms = () => made.windows.filter(window => window !== home && !window.isDestroyed);
+const openRooms = () => created.windows.filter(window => window !== home && !window.isDestroyed);
 
 async function enter(url = LIVE): Promise<FakeWindow> {
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: url }]);
   await vi.advanceTimersByTimeAsync(0);
-  const room = made.windows.at(-1)!;
+  const room = created.windows.at(-1)!;
   room.page.emit('dom-ready');
   return room;
 }
@@ -117,8 +117,8 @@ test.each<[string, (room: FakeWindow) => unknown, told: number]>([
   await vi.advanceTimersByTimeAsync(0);
   expect(openRooms()).toEqual([]);
   expect(home.isVisible()).toBe(true);
-  expect(made.views.every(view => view.isDestroyed)).toBe(true);
-  expect(made.views.at(-1)!.page.sent.map(([channel]) => channel)).toContain('closeClassWindow');
+  expect(created.views.every(view => view.isDestroyed)).toBe(true);
+  expect(created.views.at(-1)!.page.sent.map(([channel]) => channel)).toContain('closeClassWindow');
   expect(blockers.active).toBe(0);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
   expect(restart).toHaveBeenCalled();
@@ -364,7 +364,7 @@ test('a class of which several pages crash at once is opened again only once', a
   await vi.advanceTimersByTimeAsync(1000);
   expect(lost.isDestroyed).toBe(true);
   expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE]);
-  expect(made.windows).toHaveLength(3);
+  expect(created.windows).toHaveLength(3);
   openRooms()[0]!.close();
 });
 
@@ -469,7 +469,7 @@ test('a classroom with two hanging pages asks only once whether to enter it agai
   const dialogs = vi.spyOn(modal, 'create').mockResolvedValue(undefined);
   const room = await enter();
   EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://velmora-class.example/room' });
-  for (const page of [room.page, made.views.at(-1)!.page]) page.emit('unresponsive');
+  for (const page of [room.page, created.views.at(-1)!.page]) page.emit('unresponsive');
   await vi.advanceTimersByTimeAsync(0);
   expect(dialogs.mock.calls.map(([, { title }]) => title)).toEqual(['教室没有反应了']);
   room.close();
@@ -542,10 +542,10 @@ test('no window opens again when the client quits during a switch of classes', a
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: `${LIVE}&next=1` }]);
   await vi.advanceTimersByTimeAsync(1000);
   const isQuitting = vi.spyOn(fakeShell.application, 'isQuitting', 'get').mockReturnValue(true);
-  for (const window of [...made.windows]) window.close();
+  for (const window of [...created.windows]) window.close();
   await vi.advanceTimersByTimeAsync(20_000);
   isQuitting.mockRestore();
-  expect(made.windows.every(({ isDestroyed }) => isDestroyed)).toBe(true);
+  expect(created.windows.every(({ isDestroyed }) => isDestroyed)).toBe(true);
 });
 
 test.each<[string, () => unknown]>([

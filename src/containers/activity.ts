@@ -13,10 +13,10 @@
  * another start gives a page that is "ending" a moment to finish. Work that waits for an activity (for its package, its
  * page or a retry) is cancelled when the activity ends, so that it can't reach the next activity.
  */
-import { dropped } from '../base/log/dropped';
+import { logDroppedSignal } from '../base/log/dropped-signals';
 import { ContainerLog } from '../base/log/logger';
+import { createDeferred, type Deferred } from '../base/tools/deferred';
 import { messageOf } from '../base/tools/failures';
-import { type Pending, pending } from '../base/tools/pending';
 import { within } from '../shell/tools/time-limit';
 import { type ClassSignal, ContainerState, Hooks, permanentContainerSourceType } from '../vocabulary';
 import type { Container } from './container';
@@ -63,7 +63,7 @@ type WithRetries = (work: () => Promise<Hooks>) => Promise<Hooks>;
 /** A piece of work that the page is doing or has yet to do, and the signals that came after it and wait for its end. */
 interface Turn {
   signals: unknown[];
-  done: Pending<void>;
+  done: Deferred<void>;
 }
 
 export class Activity {
@@ -80,7 +80,7 @@ export class Activity {
   private pendingChange: CancelToken = { cancelled: '' };
   /** Signals that came after the pending change, and wait for it: they are meant for what it will show. */
   private signalsForPendingChange: unknown[] | undefined;
-  private readonly packageReady = pending();
+  private readonly packageReady = createDeferred();
   private whenPlaceFree: Promise<unknown> = Promise.resolve();
   private withRetries: WithRetries = work => work();
   private readonly turns: Turn[] = [];
@@ -272,7 +272,7 @@ export class Activity {
   async inTurn<T>(work: () => Promise<T>): Promise<T> {
     const { cancelToken } = this;
     const previousTurn = this.turns.at(-1);
-    const turn: Turn = { signals: [], done: pending() };
+    const turn: Turn = { signals: [], done: createDeferred() };
     this.turns.push(turn);
     try {
       await previousTurn?.done.promise;
@@ -318,7 +318,7 @@ export class Activity {
 
   logDropped(signals: unknown[], why: string): void {
     const { containerName } = this.container;
-    for (const signal of signals) dropped(containerName, signal as Partial<ClassSignal>, why);
+    for (const signal of signals) logDroppedSignal(containerName, signal as Partial<ClassSignal>, why);
   }
 
   /**

@@ -61,7 +61,7 @@ export interface ContainerView {
   remove(): void;
 }
 
-export interface ContainerLoad extends Rectangle {
+export interface ContainerLoadOptions extends Rectangle {
   name: string;
   sourceType: number;
   /** The package's entry page, a local file. */
@@ -73,7 +73,7 @@ export interface ContainerLoad extends Rectangle {
 
 /** What a window does for its containers. */
 export interface HostWindowAdaptor {
-  load(options: ContainerLoad): Promise<ContainerView>;
+  load(options: ContainerLoadOptions): Promise<ContainerView>;
   checkAlive(name: string): boolean;
   destroyBrowserView(name: string): Promise<unknown>;
 }

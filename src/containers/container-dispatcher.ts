@@ -1,8 +1,8 @@
 import { inBackground } from '../base/log/background';
-import { dropped } from '../base/log/dropped';
+import { logDroppedSignal } from '../base/log/dropped-signals';
 import { ContainerSetupLog, ContainerSignalManagerLog } from '../base/log/logger';
+import { createDeferred } from '../base/tools/deferred';
 import { messageOf } from '../base/tools/failures';
-import { pending } from '../base/tools/pending';
 import { handleRetryContainer, IDGenerator } from '../base/tools/tasks';
 import { type DispatchCounters, signInstance } from '../monitoring/reports/reports';
 import { apmTool } from '../monitoring/senders/apm';
@@ -52,9 +52,9 @@ export interface DispatcherOptions {
    * Opens an activity again when its page has died, with the student's answer in it. The course container is excluded:
    * when its page dies, the whole classroom is opened again.
    */
-  bringsBack?: boolean;
+  reopensActivities?: boolean;
   /** Makes the counters of one class. */
-  counters?: () => DispatchCounters;
+  createCounters?: () => DispatchCounters;
 }
 
 const typeText = (type: ContainerSignalType | undefined) => ContainerSignalTypeText[type ?? -1];
@@ -68,13 +68,13 @@ export class ContainerDispatcher {
   private counters: DispatchCounters | undefined;
   private readonly ids = new IDGenerator('consumeSignal_');
   private lastBatchSent: Promise<unknown> = Promise.resolve();
-  private nextBatch = pending();
+  private nextBatch = createDeferred();
 
   constructor(private readonly options: DispatcherOptions = {}) {}
 
   _bootstrap(register: ContainerRegister): void {
     this.register = register;
-    this.counters = this.options.counters?.();
+    this.counters = this.options.createCounters?.();
   }
 
   _start(): void {
@@ -109,8 +109,8 @@ export class ContainerDispatcher {
    */
   async _handleSignalDispatch(signals: ClassSignal[], _channel?: string): Promise<void> {
     const underWay: Promise<void>[] = [];
-    const earlierSignalsSent = this.takeUpAll();
-    const nextBatch = pending();
+    const earlierSignalsSent = this.flushSignals();
+    const nextBatch = createDeferred();
     this.nextBatch = nextBatch;
     this.lastBatchSent = (async () => {
       await earlierSignalsSent;
@@ -128,7 +128,7 @@ export class ContainerDispatcher {
   }
 
   /** Settles when all earlier signals are on their way to their containers, so that none overtakes what is done next. */
-  takeUpAll(): Promise<unknown> {
+  flushSignals(): Promise<unknown> {
     this.nextBatch.resolve();
     return this.lastBatchSent;
   }
@@ -137,7 +137,7 @@ export class ContainerDispatcher {
   private async handleSignal(signal: ClassSignal): Promise<void> {
     const config = this.bindToActivity(this.register.queryConfigBySignalNo(signal));
     const { activity, signalType } = config;
-    if (!activity) return dropped('ContainerDispatcher', signal, 'no container has its number');
+    if (!activity) return logDroppedSignal('ContainerDispatcher', signal, 'no container has its number');
     const isChange = signalType === ContainerSignalType.Update;
     if (isChange) config.changeToken = activity.expectChange();
     const cancelToken = config.changeToken ?? activity.cancelToken;
@@ -252,7 +252,7 @@ export class ContainerDispatcher {
       case ContainerSignalType.Close:
         return activity.close();
       case ContainerSignalType.Bootstrap:
-        if (this.options.bringsBack && container?.containerName !== ContainerName.courseContainer) {
+        if (this.options.reopensActivities && container?.containerName !== ContainerName.courseContainer) {
           activity.onLost = () =>
             inBackground('return of an activity', this.reopenActivity(config, activity));
         }

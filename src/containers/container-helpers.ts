@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
-import { parsed } from '../vocabulary/parsed';
+import { parseJson } from '../vocabulary/parse-json';
 import type { ClassSignal, SignalConsumeConfig } from './signals';
 
 /** An index lists a few numbers, but a small zip can hold a huge one, and the client would hang over it. */
@@ -14,7 +14,7 @@ export async function parseContainerConfig(path: string): Promise<unknown> {
     console.error(`信令配置文件不存在 ${path}`);
     return undefined;
   }
-  return parsed(text, undefined, error => console.error(`信令配置 ${path} 解析失败`, error));
+  return parseJson(text, undefined, error => console.error(`信令配置 ${path} 解析失败`, error));
 }
 
 /** The members of a signal that courseware sends along when it reports how far the signal has come. */

@@ -1,4 +1,4 @@
-import { pending } from '../base/tools/pending';
+import { createDeferred } from '../base/tools/deferred';
 import type { Page } from '../shell/types';
 import { ContainerState, ContainerType, Hooks } from '../vocabulary';
 import type { HookReport } from '../vocabulary/contracts/second-generation';
@@ -17,7 +17,7 @@ export class Container {
   activity: Activity;
   /** The latest earlier activity that had a page. The page may still be running its DESTROY hook. */
   private lastActivity: Activity | undefined;
-  private recovered = pending();
+  private recovered = createDeferred();
   /** The latest signals for `recover` that came while the container wasn't active. */
   private recoverSignals: unknown[] | undefined;
   /** One of its pages has exceeded the time limit of a hook. */
@@ -130,7 +130,7 @@ export class Container {
       this.recoverSignals = signals;
       return;
     }
-    this.recovered = pending();
+    this.recovered = createDeferred();
     await this.activity.inTurn(() => this.sendRecovered(signals));
     await this.recovered.promise;
   }

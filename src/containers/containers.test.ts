@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { FakePage, resetFakeShell } from '../../test/support/fake-shell';
-import { allBut, finish, PlayedHost } from '../../test/support/played-containers';
+import { finish, finishAllExcept, PlayedHost } from '../../test/support/played-containers';
 import type { DispatchCounters } from '../monitoring/reports/reports';
 import { ContainerSignalType, type Hooks } from '../vocabulary';
 import type { Container } from './container';
@@ -88,7 +88,7 @@ test('recover() resolves when the page of the container reports its end, not whe
   expect(ended).not.toHaveBeenCalled();
   dispatcher._dispatchRecoverFinished(host.pages[0]!);
   await recovery;
-  expect(host.told.at(-1)).toContain('signalRecover([{"sig_no":5');
+  expect(host.received.at(-1)).toContain('signalRecover([{"sig_no":5');
 });
 
 test('signals for recover() that come before the start reach the page ahead of all others', async () => {
@@ -97,19 +97,19 @@ test('signals for recover() that come before the start reach the page ahead of a
   const started = container.start({});
   container.receiveSignal([{ n: 2 }]);
   await started;
-  expect(host.told).toEqual(['BOOTSTRAP', 'signalRecover([{"n":1}])', 'receiveSignal([{"n":2}])']);
+  expect(host.received).toEqual(['BOOTSTRAP', 'signalRecover([{"n":1}])', 'receiveSignal([{"n":2}])']);
 });
 
 test('a signal that can be neither handled nor logged does not keep later ones from their containers', async () => {
   const sig_uid = { toString: 0 } as never;
   await finished(dispatcher._handleSignalDispatch([{ sig_no: 99, sig_uid }, ...signals(1)]));
   await dispatch(5);
-  expect(host.told).toHaveLength(2);
+  expect(host.received).toHaveLength(2);
 });
 
 test('a container is started, fed, changed, reset and ended by its signals, in order', async () => {
   await dispatch(1, 5, 2, 3, 5, 4);
-  expect(host.told.map(line => line.replace(/\(.*/s, ''))).toEqual([
+  expect(host.received.map(line => line.replace(/\(.*/s, ''))).toEqual([
     'BOOTSTRAP',
     'receiveSignal',
     'UPDATE',
@@ -122,40 +122,40 @@ test('a container is started, fed, changed, reset and ended by its signals, in o
 });
 
 test('an update that arrives while the container loads is applied after its start', async () => {
-  host.behaviour = allBut('LOAD');
+  host.behaviour = finishAllExcept('LOAD');
   const batches = [1, 2].map(number => dispatcher._handleSignalDispatch(signals(number)));
   await vi.waitFor(() => expect(host.pages).toHaveLength(1));
   finish(host.pages[0]!, 'LOAD');
   await finished(Promise.all(batches));
-  expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE']);
+  expect(host.received).toEqual(['BOOTSTRAP', 'UPDATE']);
 });
 
 test('an activity that is started and closed while the last one is still being destroyed does not open', async () => {
-  host.behaviour = allBut('DESTROY');
+  host.behaviour = finishAllExcept('DESTROY');
   const first = dispatcher._handleSignalDispatch(signals(1, 4, 1));
-  await vi.waitFor(() => expect(host.told).toContain('DESTROY'));
+  await vi.waitFor(() => expect(host.received).toContain('DESTROY'));
   host.behaviour = finish;
   const second = dispatcher._handleSignalDispatch(signals(4));
   finish(host.pages[0]!, 'DESTROY');
   await finished(Promise.all([first, second]));
-  expect(host.told).toEqual(['BOOTSTRAP', 'DESTROY']);
+  expect(host.received).toEqual(['BOOTSTRAP', 'DESTROY']);
 });
 
 test('signals for a container that is starting are delivered together when it is active', async () => {
   const container = course();
-  host.behaviour = allBut('BOOTSTRAP');
+  host.behaviour = finishAllExcept('BOOTSTRAP');
   const started = container.start({ params: { uid: 1 } });
   container.receiveSignal([{ n: 1 }]);
   await vi.waitFor(() => expect(container.state).toBe('BOOTSTRAPPING'));
   container.receiveSignal([{ n: 2 }]);
   finish(host.pages[0]!, 'BOOTSTRAP');
   expect(await started).toBe('BOOTSTRAP');
-  expect(host.told).toEqual(['BOOTSTRAP', 'receiveSignal([{"n":1},{"n":2}])']);
+  expect(host.received).toEqual(['BOOTSTRAP', 'receiveSignal([{"n":1},{"n":2}])']);
 });
 
 test('signals that still wait when their container is reset are dropped', async () => {
   const container = course();
-  host.behaviour = allBut('LOAD');
+  host.behaviour = finishAllExcept('LOAD');
   const started = container.start({});
   await vi.waitFor(() => expect(host.pages).toHaveLength(1));
   container.receiveSignal([{ n: 1 }]);
@@ -167,7 +167,14 @@ test('signals that still wait when their container is reset are dropped', async 
   container.receiveSignal([{ n: 3 }]);
   await container.resetAsync();
   await container.resumeAsync();
-  expect(host.told).toEqual(['BOOTSTRAP', 'RESET', 'receiveSignal([{"n":2}])', 'PAUSE', 'RESET', 'RESUME']);
+  expect(host.received).toEqual([
+    'BOOTSTRAP',
+    'RESET',
+    'receiveSignal([{"n":2}])',
+    'PAUSE',
+    'RESET',
+    'RESUME',
+  ]);
 });
 
 test.each<[string, Hooks[], number[]]>([
@@ -177,19 +184,19 @@ test.each<[string, Hooks[], number[]]>([
 ])(
   'a container that %s is removed after the time limit, and can be started again',
   async (_what, silent, numbers) => {
-    host.behaviour = allBut(...silent);
+    host.behaviour = finishAllExcept(...silent);
     const waited = await dispatch(...numbers);
     expect(waited).toBeLessThanOrEqual(CONTAINER_TIMEOUT_TIME + 1000);
     expect(host.views.size).toBe(0);
     host.behaviour = finish;
-    host.told.length = 0;
+    host.received.length = 0;
     await dispatch(1, 5);
-    expect(host.told.map(line => line.replace(/\(.*/s, ''))).toEqual(['BOOTSTRAP', 'receiveSignal']);
+    expect(host.received.map(line => line.replace(/\(.*/s, ''))).toEqual(['BOOTSTRAP', 'receiveSignal']);
   },
 );
 
 test('a signal that closes a container which hangs while loading takes 2.5 seconds at most', async () => {
-  host.behaviour = allBut('LOAD');
+  host.behaviour = finishAllExcept('LOAD');
   const started = dispatcher._handleSignalDispatch(signals(1));
   await vi.waitFor(() => expect(host.pages).toHaveLength(1));
   expect(await dispatch(4)).toBeLessThanOrEqual(2500);
@@ -200,7 +207,7 @@ test('a signal that closes a container which hangs while loading takes 2.5 secon
 test('a container page that reloads itself gets its start and its last update again', async () => {
   await dispatch(1, 2);
   finish(host.pages[0]!, 'LOAD');
-  await vi.waitFor(() => expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']));
+  await vi.waitFor(() => expect(host.received).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']));
 });
 
 test('an update whose page dies is not sent to a page that has not loaded yet', async () => {
@@ -214,7 +221,7 @@ test('an update whose page dies is not sent to a page that has not loaded yet', 
   };
   await dispatch(2);
   expect(host.pages).toHaveLength(3);
-  expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']);
+  expect(host.received).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']);
 });
 
 test('the next page is not kept waiting by further tries of one that never reports', async () => {
@@ -226,7 +233,7 @@ test('the next page is not kept waiting by further tries of one that never repor
     dispatcher._handleSignalDispatch([{ sig_no: 2, data: { page } }]),
   );
   await finished(Promise.all(turns));
-  expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE', 'UPDATE']);
+  expect(host.received).toEqual(['BOOTSTRAP', 'UPDATE', 'UPDATE']);
 });
 
 test('signals for a crashed container do not wait for a time limit', async () => {
@@ -236,7 +243,7 @@ test('signals for a crashed container do not wait for a time limit', async () =>
   };
   expect(await dispatch(1, 2, 2, 3, 4)).toBeLessThan(CONTAINER_TIMEOUT_TIME);
   expect(host.views.size).toBe(0);
-  expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE']);
+  expect(host.received).toEqual(['BOOTSTRAP', 'UPDATE']);
 });
 
 describe('a start that fails is tried again', () => {
@@ -247,7 +254,7 @@ describe('a start that fails is tried again', () => {
     dispatcher = new ContainerDispatcher({
       retries: 3,
       restartsCourse,
-      counters: () => counters as unknown as DispatchCounters,
+      createCounters: () => counters as unknown as DispatchCounters,
     });
     dispatcher._bootstrap(register);
     dispatcher._registerContainerHook({ errorSignalHandled: failure => failedTasks.push(failure.task) });
@@ -308,7 +315,7 @@ describe('a start that fails is tried again', () => {
     crashIn('UPDATE', 1);
     const command = { containerName: 'courseContainer', data: { page: 3 } };
     await dispatcher._handleCommandDispatch(ContainerSignalType.Update, command);
-    expect(host.told).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']);
+    expect(host.received).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']);
     expect(host.scripts.at(-1)).toContain('"page":3');
   });
 
@@ -319,7 +326,7 @@ describe('a start that fails is tried again', () => {
     await host.destroyBrowserView('courseContainer');
     await dispatcher._handleSignalDispatch(signals(2));
     expect([...host.views.keys()]).toEqual(['courseContainer']);
-    expect(host.told).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'UPDATE']);
+    expect(host.received).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'UPDATE']);
   });
 });
 
@@ -330,7 +337,11 @@ test('a container page that reports each hook twice is started only once', async
     finish(page, hook);
   };
   await dispatch(1, 5, 4);
-  expect(host.told.map(line => line.replace(/\(.*/s, ''))).toEqual(['BOOTSTRAP', 'receiveSignal', 'DESTROY']);
+  expect(host.received.map(line => line.replace(/\(.*/s, ''))).toEqual([
+    'BOOTSTRAP',
+    'receiveSignal',
+    'DESTROY',
+  ]);
   expect(host.views.size).toBe(0);
 });
 
@@ -346,7 +357,7 @@ test('a page that the student reloads while it starts gets its parameters again'
     });
   };
   await dispatch(1);
-  expect(host.told).toEqual(['BOOTSTRAP', 'BOOTSTRAP']);
+  expect(host.received).toEqual(['BOOTSTRAP', 'BOOTSTRAP']);
 });
 
 test('a page that reloads before the script of its start has reached it gets its parameters once', async () => {
@@ -360,7 +371,7 @@ test('a page that reloads before the script of its start has reached it gets its
     finish(page, hook);
   };
   await dispatch(1);
-  expect(host.told).toEqual(['BOOTSTRAP']);
+  expect(host.received).toEqual(['BOOTSTRAP']);
 });
 
 test('a package without its entry page fails at once, and the next signal is served', async () => {
@@ -410,7 +421,7 @@ test('two starts at the same time open one view, and both callers get the result
   const container = course();
   const starts = [container.start({ params: { n: 1 } }), container.start({ params: { n: 2 } })];
   expect(await Promise.all(starts)).toEqual(['BOOTSTRAP', 'BOOTSTRAP']);
-  expect(host.told.filter(line => line === 'BOOTSTRAP')).toHaveLength(1);
+  expect(host.received.filter(line => line === 'BOOTSTRAP')).toHaveLength(1);
   expect([...host.views.values()]).toEqual(host.pages);
 });
 
@@ -428,7 +439,7 @@ test('a signal that beforeSignalHandled does not pass on is not handled', async 
     [1, true],
     [4, true],
   ]);
-  expect(host.told).toEqual(['BOOTSTRAP', 'DESTROY']);
+  expect(host.received).toEqual(['BOOTSTRAP', 'DESTROY']);
 });
 
 test('a permanent container that fails to load is tried again before its status is reported', async () => {

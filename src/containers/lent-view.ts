@@ -2,8 +2,8 @@ import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inBackground } from '../base/log/background';
 import { ContainerLog } from '../base/log/logger';
+import { createDeferred, type Deferred } from '../base/tools/deferred';
 import { messageOf } from '../base/tools/failures';
-import { type Pending, pending } from '../base/tools/pending';
 import { serve } from '../network/serve-channels';
 import { messages, network } from '../shell';
 import { within } from '../shell/tools/time-limit';
@@ -13,7 +13,7 @@ import { containerMessages, type HookReport } from '../vocabulary/contracts/seco
 import {
   CONTAINER_TIMEOUT_TIME,
   type ContainerConfig,
-  type ContainerLoad,
+  type ContainerLoadOptions,
   type ContainerView,
 } from './container-config';
 
@@ -23,7 +23,7 @@ const SCRIPT_LIMIT_MS = 2000;
 const UNRESPONSIVE = '容器页面没有响应';
 
 /** Where a window puts the view; what is left out stands in the container's configuration. */
-export type Placement = Partial<Omit<ContainerLoad, 'name' | 'sourceType' | 'url'>>;
+export type Placement = Partial<Omit<ContainerLoadOptions, 'name' | 'sourceType' | 'url'>>;
 
 /** Why a hook has failed. */
 export class ContainerTaskError extends Error {
@@ -61,7 +61,7 @@ export class LentView {
   private hasEnded = false;
   /** The hook that the page is running. Settles with the name of the hook that the page reports as finished. */
   private currentTask:
-    | (Pending<string> & { hook: Hooks; isSent: boolean; send(): Promise<void> })
+    | (Deferred<string> & { hook: Hooks; isSent: boolean; send(): Promise<void> })
     | undefined;
   /** The page has another document than the one that has reported LOAD. */
   private hasNewDocument = false;
@@ -157,7 +157,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
         await sendHook();
         task.isSent = true;
       },
-      ...pending<string>(),
+      ...createDeferred<string>(),
     };
     this.currentTask = task;
     const limit = hook === Hooks.DESTROY ? SCRIPT_LIMIT_MS : this.limit;

@@ -195,7 +195,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
       override: true,
       timeout: Math.min(timeout, SILENCE_LIMIT_MS),
       reconnectAfter: Math.min(timeout, RECONNECT_AFTER_MS),
-      outlasts: isLast ? NETWORK_RETURN_LIMIT_MS : 0,
+      recoveryLimit: isLast ? NETWORK_RETURN_LIMIT_MS : 0,
       digest: ignoreMD5Check ? undefined : this.digest,
     });
     this.download.on('progress', stats => this.isStopped || this.onProgress(stats));

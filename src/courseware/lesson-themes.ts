@@ -1,7 +1,7 @@
 /** The theme packages of lessons: where each lies, and what pages read of it. */
 import { join } from 'node:path';
 import { commonData } from '../base/class-data/common-data';
-import { existenceKind } from '../base/files/file-system';
+import { fileKind } from '../base/files/file-system';
 import { ThemeDownloadLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
 import { readJSON } from '../base/store/whole-files';
@@ -86,7 +86,7 @@ export class LiveRoomThemes {
   async _getFileContent(name: string, folder: string, extension = '.json'): Promise<unknown> {
     // An empty path would mean the client's working directory.
     const file = folder && pathBelow(folder, name.includes('.json') ? name : name + extension);
-    return file && existenceKind(file) === 'file' ? readJSON(file) : '';
+    return file && fileKind(file) === 'file' ? readJSON(file) : '';
   }
 
   private async configOf(type: number, id: LessonId): Promise<unknown> {
@@ -98,7 +98,7 @@ export class LiveRoomThemes {
       return '';
     }
     const file = join(folder, 'config.json');
-    if (existenceKind(file) !== 'file') {
+    if (fileKind(file) !== 'file') {
       ThemeDownloadLog.error(`课程皮肤读取失败,不存在此资源 sourceType=${type}`);
       return '';
     }

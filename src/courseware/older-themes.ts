@@ -6,7 +6,7 @@ import { readdir } from 'node:fs/promises';
 import { extname, join, parse } from 'node:path';
 import { numberOf } from '../base/class-data/source-types';
 import { decompress } from '../base/files/archives';
-import { existenceKind } from '../base/files/file-system';
+import { fileKind } from '../base/files/file-system';
 import { isPlainName } from '../base/files/plain-names';
 import { ThemeDownloadLog } from '../base/log/logger';
 import { readJSON } from '../base/store/whole-files';
@@ -52,7 +52,7 @@ export async function downloadTheme(resourceList: readonly ListedPackage[], id: 
     }
     await rm(join(directory, filename), { force: true });
     // If no address has answered, the theme may still be there from an earlier download.
-    if (existenceKind(targetUnzipPath) === 'dir')
+    if (fileKind(targetUnzipPath) === 'dir')
       theme._cacheThemeConfig(id, { extData: { sourceType: numberOf(item.sourceType) }, targetUnzipPath });
   }
 }

@@ -7,7 +7,7 @@ import { copyFile } from '../base/files/tree-copies';
 import { CoursewareLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
 import { AI_DECRYPTO_KEY, APP_USER_LOCAL_LECTURE_PATH } from '../config';
-import { patiently } from '../shell/tools/held-files';
+import { retryWhileHeld } from '../shell/tools/held-files';
 import type { ReadyPackage } from '../vocabulary';
 
 const isInLectureFolder = (folder: string) => {
@@ -42,7 +42,7 @@ async function decryptFile(path: string): Promise<boolean> {
   }
   try {
     // Not flushed to the disk: the class waits for this, and the next one unpacks the package anew.
-    await patiently(() => writeFile(path, text));
+    await retryWhileHeld(() => writeFile(path, text));
     CoursewareLog.info('AI资源解密写入成功', path, Date.now());
     return true;
   } catch (error) {

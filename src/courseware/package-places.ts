@@ -31,7 +31,10 @@ export const kilobytesOf = (items: readonly Pick<PlacedPackage, 'resourceSize'>[
   items.reduce((sum, { resourceSize }) => sum + (Number(resourceSize) || 0), 0);
 
 /** Gives a listed package its place. Each source type has a folder for its zips, which are named by their digests. */
-export function placed(item: ListedPackage, { lessonId, isShared, ...place }: PackagePlace): PlacedPackage {
+export function placePackage(
+  item: ListedPackage,
+  { lessonId, isShared, ...place }: PackagePlace,
+): PlacedPackage {
   const sourceType = numberOf(item.sourceType) || UNKNOWN_SOURCE_TYPE;
   const targetPath = join(APP_USER_LOCAL_DOWNLOAD_PATH, String(sourceType));
   const fileName = `${digestOf(item)}.zip`;

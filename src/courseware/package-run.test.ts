@@ -34,7 +34,7 @@ vi.mock('../config', async load => {
   };
 });
 vi.mock('../downloads/heavy-work', async () => {
-  const { sourceProcess } = await import('../downloads/testing');
+  const { createTestProcess: sourceProcess } = await import('../downloads/testing');
   return { heavyWork: sourceProcess() };
 });
 vi.mock('../shell/tools/held-files', { spy: true });
@@ -318,7 +318,7 @@ test('an empty list and an item without a digest are refused', async () => {
   expect((await run([])).eventsOf('downloadError')[0]).toMatchObject({ errType: '1005', progress: 0 });
   const { eventsOf } = await run([{ sourceType: 9, url: 'http://h/x', md5: 'x' }], { whenErrorStop: true });
   expect(eventsOf('downloadError')[0]!.errMsg).toBe('下载失败，程序存在错误，请重试～ 1005_9');
-  expect(packageFiles.asked.size).toBe(0);
+  expect(packageFiles.requestCounts.size).toBe(0);
 });
 
 test('packages announced early are in their folders when the run finishes', async () => {

@@ -1,4 +1,4 @@
-import { existenceKind } from '../base/files/file-system';
+import { fileKind } from '../base/files/file-system';
 import { inBackground } from '../base/log/background';
 import { CoursewareLog, DownloadLog } from '../base/log/logger';
 import { appState, STATE } from '../base/store/state-hub';
@@ -119,13 +119,13 @@ export class PackageRun {
     const zips = await Promise.all(list.map(({ fullPath }) => FILE_SIZE_CHECKER(fullPath)));
     const missingPackages = list.filter(
       ({ targetUnzipPath }, index) =>
-        zips[index]!.status !== ICheckerStatus.SUCCESS || !existenceKind(targetUnzipPath),
+        zips[index]!.status !== ICheckerStatus.SUCCESS || !fileKind(targetUnzipPath),
     );
     const neededMegabytes = (kilobytesOf(missingPackages) * DISK_SPACE_FACTOR) / 1024 + RESERVED_MEGABYTES;
     const hasSpace =
       neededMegabytes < (await sourceManager.getCacheDiskSpace()) ||
       // No child knows which files to delete, and often it is the packages of earlier classes that fill the disk.
-      (await sourceManager.makeRoom(neededMegabytes).catch(() => false));
+      (await sourceManager.freeDiskSpace(neededMegabytes).catch(() => false));
     if (!hasSpace && !this.isStopped)
       this.reportError({ errType: DownloadErrorEnum.DISKError, errMsg: DownloadErrorMsgEnum.DISKError });
     return hasSpace && !this.isStopped;

@@ -2,9 +2,9 @@
 import { appendFile, mkdir, readdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { numberOf } from '../base/class-data/source-types';
-import { existenceKind } from '../base/files/file-system';
+import { fileKind } from '../base/files/file-system';
 import { isPlainName } from '../base/files/plain-names';
-import { endRemovals } from '../base/files/whole-folders';
+import { finishRemovals } from '../base/files/whole-folders';
 import { inBackground } from '../base/log/background';
 import { DownloadLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
@@ -26,7 +26,7 @@ import { getDiskSize } from './disk-space';
 import { theme } from './lesson-themes';
 import { ZIP_EXPIRES } from './package-checks';
 import { handleHDSource } from './package-contents';
-import { digestOf, placed, placesInUse } from './package-places';
+import { digestOf, placePackage, placesInUse } from './package-places';
 import {
   findSourceFromCode,
   isCocos,
@@ -73,9 +73,9 @@ export class SourceManager {
 
   init(): void {
     for (const parent of [dirname(this.lecturePath), this.lecturePath])
-      inBackground('packages of an earlier run', endRemovals(parent, removeFolder));
+      inBackground('packages of an earlier run', finishRemovals(parent, removeFolder));
     setTimeout(
-      () => inBackground('packages of earlier weeks', this.makeRoom(SPARE_MEGABYTES, CLEANUP_KEPT_DAYS)),
+      () => inBackground('packages of earlier weeks', this.freeDiskSpace(SPARE_MEGABYTES, CLEANUP_KEPT_DAYS)),
       CLEANUP_DELAY_MS,
     ).unref();
   }
@@ -84,13 +84,13 @@ export class SourceManager {
    * Deletes packages of earlier classes until more than so many megabytes are free, and returns whether they are. Those of
    * the last `keptDays` stay. Without this the packages of a school year would fill the disk, and then no class opens.
    */
-  async makeRoom(megabytes: number, keptDays = 1): Promise<boolean> {
+  async freeDiskSpace(megabytes: number, keptDays = 1): Promise<boolean> {
     await heavyWork.run('clear', {
-      zips: this.zipPath,
-      lessons: this.lecturePath,
-      used: [...theme.storedFolders, ...placesInUse],
+      zipsFolder: this.zipPath,
+      lessonsFolder: this.lecturePath,
+      usedPaths: [...theme.storedFolders, ...placesInUse],
       expiredDays: ZIP_EXPIRES,
-      megabytes,
+      neededMegabytes: megabytes,
       keptDays,
     });
     return megabytes < (await this.getCacheDiskSpace());
@@ -183,7 +183,7 @@ export class SourceManager {
     const keptNames = [...openLessonIds.map(String), ...THEMESourceType.map(type => sourceTypeConfig[type])];
     const closedLessons = lessons.filter(name => !keptNames.includes(name));
     for (const name of closedLessons) await removeFolder(join(this.lecturePath, name));
-    const zips = [...placesInUse].filter(path => existenceKind(path) === 'file');
+    const zips = [...placesInUse].filter(path => fileKind(path) === 'file');
     await removeFolder(this.zipPath);
     for (const zip of zips) {
       await mkdir(dirname(zip), { recursive: true });
@@ -211,7 +211,7 @@ export class SourceManager {
     const isSafe = [id, digest, tid || digest].every(isPlainName);
     const ownFolder = isSafe ? join(this.lecturePath, id, relativeFolder) : '';
     const targetUnzipPath = isBundle && isSafe ? this.makeHDPath(id) : ownFolder;
-    return placed(item, {
+    return placePackage(item, {
       lessonId: id,
       // Resources that belong to no question lie beside the questions' folders, because pages look for them there.
       isShared: isBundle || (isSplit && !tid),

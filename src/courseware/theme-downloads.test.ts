@@ -27,7 +27,7 @@ vi.mock('../config', async load => {
   };
 });
 vi.mock('../downloads/heavy-work', async () => {
-  const { sourceProcess } = await import('../downloads/testing');
+  const { createTestProcess: sourceProcess } = await import('../downloads/testing');
   return { heavyWork: sourceProcess() };
 });
 

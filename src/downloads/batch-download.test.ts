@@ -17,7 +17,7 @@ import { connectDownloads } from './upcalls';
 import { downloadFile } from './zip-download';
 
 vi.mock('./heavy-work', async () => {
-  const { sourceProcess } = await import('./testing');
+  const { createTestProcess: sourceProcess } = await import('./testing');
   return { heavyWork: sourceProcess() };
 });
 // A connection that breaks off is a failure only while there is a network.

@@ -37,7 +37,7 @@ const DEFAULTS: BatchDownloadConfig = { timeout: 200_000, whenErrorStop: false, 
 /** After so long without data, the rest of a file is requested again. */
 const RECONNECT_AFTER_MS = 10_000;
 /** If the network is back within this time, the download of a lesson goes on. */
-export const NETWORK_RETURNS_WITHIN = 30_000;
+export const RECOVERY_LIMIT_MS = 30_000;
 
 /** Downloads a list of files, a few at a time. Pauses while a class needs the bandwidth. Serves one list. */
 export class BatchDownload<Entry extends BatchEntry> {
@@ -82,7 +82,7 @@ export class BatchDownload<Entry extends BatchEntry> {
       override: true,
       timeout,
       reconnectAfter: Math.min(timeout, RECONNECT_AFTER_MS),
-      outlasts: NETWORK_RETURNS_WITHIN,
+      recoveryLimit: RECOVERY_LIMIT_MS,
       isHostChosen: true,
     });
     download.on('progress', stats => this.reportProgress(stats, entry));

@@ -25,7 +25,7 @@ import { TransferError, transferError } from './transfer-records';
 import { connectDownloads, upcalls } from './upcalls';
 
 vi.mock('./heavy-work', async () => {
-  const { sourceProcess } = await import('./testing');
+  const { createTestProcess: sourceProcess } = await import('./testing');
   return { heavyWork: sourceProcess() };
 });
 
@@ -130,7 +130,7 @@ test.each<[string, FileFaults, object]>([
   ['fails if the server always begins anew, and breaks off', { ignoresRanges: true }, { kind: 'network' }],
 ])('a large file %s', async (_, faults, outcome) => {
   setFileFaults({ cutAfter: 1_600_000, ...faults });
-  const job = download({ fileName: 'big.zip', isLarge: true, outlasts: 1000 });
+  const job = download({ fileName: 'big.zip', isLarge: true, recoveryLimit: 1000 });
   expect(await job.start().catch(error => error)).toMatchObject(outcome);
 });
 
@@ -152,7 +152,7 @@ test('a download goes on after the computer has slept, and when the network is b
   let slept = 0;
   vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + slept);
   setFileFaults({ silentAfter: 1_000_000 });
-  const job = download({ fileName: 'big.zip', reconnectAfter: 300, timeout: 2000, outlasts: 5000 });
+  const job = download({ fileName: 'big.zip', reconnectAfter: 300, timeout: 2000, recoveryLimit: 5000 });
   job.once('start', () => {
     slept = 8 * 3_600_000;
     setFileFaults({ cutAfter: 1000 });
@@ -175,7 +175,7 @@ test('a silent name server is awaited for ten seconds, not for ten requests', as
     waited += 10_000;
     throw new TransferError('offline', 'nobody knows the host');
   });
-  await expect(download({ outlasts: 10_000 }).start()).rejects.toMatchObject({ kind: 'offline' });
+  await expect(download({ recoveryLimit: 10_000 }).start()).rejects.toMatchObject({ kind: 'offline' });
   expect(runTask).toHaveBeenCalledTimes(2);
 });
 

@@ -44,7 +44,7 @@ export interface FileDownloadOptions {
    */
   reconnectAfter?: number;
   /** Goes on if a lost network is back within so many milliseconds. Time asleep doesn't count. */
-  outlasts?: number;
+  recoveryLimit?: number;
   /** Also goes on after a broken connection, within the same time: the file is too large to begin again. */
   isLarge?: boolean;
   /** Also repeats a request that a server has refused, or whose connection has failed, within the same time. */
@@ -206,7 +206,7 @@ export class Downloader extends Events<DownloadEvents> {
 
   /** Returns false if the failure is final. Otherwise settles when the rest of the file can be requested. */
   private async prepareRetry(kind: TransferFailure): Promise<boolean> {
-    const { reconnectAfter, timeout = 0, outlasts: recoveryLimit = 0, isLarge, retry } = this.options;
+    const { reconnectAfter, timeout = 0, recoveryLimit = 0, isLarge, retry } = this.options;
     const quietTime = performance.now() - this.quietSince;
     const canResume = isLarge && this.isResumable();
     const canRepeat = retry && (kind === 'network' || kind === 'refused');

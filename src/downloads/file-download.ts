@@ -59,7 +59,7 @@ export async function download(
     fileName: filename,
     override,
     retry,
-    outlasts: retry ? RETRY_LIMIT_MS : 0,
+    recoveryLimit: retry ? RETRY_LIMIT_MS : 0,
     timeout: timeout || DEFAULT_TIMEOUT_MS,
     headers: cookie ? { cookie } : {},
     isHostChosen: true,

@@ -31,7 +31,7 @@ export const installerOptions = (): FileDownloadOptions => ({
   onlyHttps: runtimeConfig.appHost.startsWith('https:'),
   timeout: 60_000,
   reconnectAfter: 10_000,
-  outlasts: 30_000,
+  recoveryLimit: 30_000,
   isLarge: true,
 });
 

@@ -10,7 +10,7 @@ import { PATIENCE } from '../../driver/patience';
 import { zipOf } from '../../scripts/zip';
 import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
-import { saying } from '../../test/support/saying';
+import { waitForLine } from '../../test/support/wait-for-line';
 import { bundle } from './testing';
 
 // Loads nothing. By this, `vitest related` finds this file, which only starts that program.
@@ -50,7 +50,7 @@ test('a killed client leaves whole packages and zips, or none', {
     });
     const ended = once(client, 'exit');
     const isLast = round === ROUNDS - 1;
-    await saying(client.stdout, isLast ? 'whole' : 'ready');
+    await waitForLine(client.stdout, isLast ? 'whole' : 'ready');
     if (!isLast) await sleep(Math.random() * 700);
     client.kill('SIGKILL');
     expect((await ended)[1]).toBe('SIGKILL');

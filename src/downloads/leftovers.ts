@@ -17,22 +17,22 @@ const SEARCH_DEPTH = 3;
 
 export interface Leftovers {
   /** Holds zips and partial files. */
-  zips: string;
+  zipsFolder: string;
   /** Holds a folder for each lesson, named by its number, and others, which stay. */
-  lessons: string;
+  lessonsFolder: string;
   /** Zips, lessons, and packages in lessons that are still needed. */
-  used: readonly string[];
+  usedPaths: readonly string[];
   /** Packages that haven't changed for so many days are deleted. */
   expiredDays: number;
   /** While no more than so many megabytes are free, newer packages are deleted as well. */
-  megabytes: number;
+  neededMegabytes: number;
   /** Packages that have changed in the last so many days stay. */
   keptDays: number;
 }
 
 /** Deletes old packages, the oldest first. */
 export async function clearLeftovers(leftovers: Leftovers): Promise<void> {
-  const { zips: zipsFolder, lessons: lessonsFolder, used: usedPaths, expiredDays, keptDays } = leftovers;
+  const { zipsFolder, lessonsFolder, usedPaths, expiredDays, keptDays } = leftovers;
   await clearUnfinished(lessonsFolder, SEARCH_DEPTH);
   const zips = await listPaths(zipsFolder, 'file', true);
   const candidates = [...zips, ...(await unusedLessons(lessonsFolder, usedPaths))];
@@ -42,7 +42,8 @@ export async function clearLeftovers(leftovers: Leftovers): Promise<void> {
     // Read again, because the student may have opened the lesson meanwhile.
     const age = await ageOf(path);
     const isOld =
-      age > expiredDays || (age > keptDays && (await freeMegabytes(dirname(path))) <= leftovers.megabytes);
+      age > expiredDays ||
+      (age > keptDays && (await freeMegabytes(dirname(path))) <= leftovers.neededMegabytes);
     // What another program has locked stays until the next time.
     if (isOld) await removeFolder(path).catch(() => {});
   }

@@ -1,7 +1,7 @@
 import { shellCookies } from '../base/http/cookies';
 import { DownloadLog } from '../base/log/logger';
 import { APP_DATA_PATH } from '../config';
-import { NETWORK_RETURNS_WITHIN } from './batch-download';
+import { RECOVERY_LIMIT_MS } from './batch-download';
 import { Downloader } from './downloader';
 import type { TransferProgress, TransferResult } from './file-download';
 
@@ -29,7 +29,7 @@ export const sessionDownload = {
       // Without a name of the caller's, the server chooses one, and must not replace another file.
       override: filename !== '',
       isLarge: true,
-      outlasts: NETWORK_RETURNS_WITHIN,
+      recoveryLimit: RECOVERY_LIMIT_MS,
       timeout: 60_000,
       reconnectAfter: 10_000,
       // A header has one letter for each byte, and pages also write Chinese letters into cookies.

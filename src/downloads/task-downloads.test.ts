@@ -8,7 +8,7 @@ import { heavyWork } from './heavy-work';
 import { TaskDownloadManager } from './task-downloads';
 
 vi.mock('./heavy-work', async () => {
-  const { sourceProcess } = await import('./testing');
+  const { createTestProcess: sourceProcess } = await import('./testing');
   return { heavyWork: sourceProcess() };
 });
 

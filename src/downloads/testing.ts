@@ -27,7 +27,7 @@ export function bundle(source: string, outfile: string): string {
   return outfile;
 }
 
-export function sourceProcess(): TaskWorker<HeavyTasks> {
+export function createTestProcess(): TaskWorker<HeavyTasks> {
   const program = bundle('src/downloads/child.ts', join(tmpdir(), `downloads-${process.pid}.mjs`));
   afterAll(() => rmSync(program));
   // Its log would stand between the results of tests that have passed. Errors still appear.

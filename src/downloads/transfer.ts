@@ -8,9 +8,9 @@ import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { TaskContext } from '../base/tools/remote-tasks';
 import { rename, rm } from '../shell/tools/held-files';
-import { type FileResponse, requestFile } from './answer';
 import type { GrowingDigest } from './digest';
 import { freeName, nameFromAnswer } from './file-names';
+import { type FileResponse, requestFile } from './file-response';
 import {
   type TransferEnd,
   TransferError,

@@ -27,7 +27,7 @@ function createManager(): DownloadedLessons {
   const lessons = new DownloadedLessons({
     send: sendToPages,
     retriesFailed: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_CDN_RETRY),
-    foldersAreKnown: transferOldPath,
+    whenFoldersKnown: transferOldPath,
     async report(figures) {
       const { cpuUsage: cpu, memoryPercentage: memory } = (await systemAdapter.queryPerfromance()) ?? {};
       apmTool._log2APMV2({ point: 'lecture_download_metrics', ...figures, cpu, memory });

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type FakeWindow, fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
+import { created, type FakeWindow, fakeShell, resetFakeShell } from '../../test/support/fake-shell';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../base/events/lifecycle-hub';
 import { shellCookies } from '../base/http/cookies';
 import { localData } from '../base/store/local-data';
@@ -414,7 +414,7 @@ test('a crashed home page is reloaded, and replaced by the error page if it keep
   await crash();
   await crash();
   expect(loadedUrls).toEqual([]);
-  made.windows.at(-1)!.destroy();
+  created.windows.at(-1)!.destroy();
   home.show();
   expect(loadedUrls).toEqual([ONLINE]);
   await crash();

@@ -182,7 +182,7 @@ export class HomePage {
       if (isOffline()) this.showOfflinePage();
       else this.showOnlinePage();
     } else if (isFallbackPage(this.page.url)) {
-      this.lookForHome();
+      this.checkHomePage();
     } else if (isOffline()) {
       this.showOfflinePage();
     }
@@ -192,7 +192,7 @@ export class HomePage {
    * If one of the client's own pages is shown in place of the home page, asks at once whether the home page answers,
    * and then goes back to it. Called too when such a page asks whether there is a network.
    */
-  lookForHome(): void {
+  checkHomePage(): void {
     if (this.isWaiting) this.wayBack.checkNow();
   }
 

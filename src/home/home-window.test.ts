@@ -1,6 +1,6 @@
 import { runInNewContext } from 'node:vm';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { FakeWindow, fakeShell, made, resetFakeShell } from '../../test/support/fake-shell';
+import { created, FakeWindow, fakeShell, resetFakeShell } from '../../test/support/fake-shell';
 import { appState, STATE } from '../base/store/state-hub';
 import { isMac } from '../base/tools/environment';
 import { apis, renderProtocol, runtimeConfig, studentAppConfig } from '../config';
@@ -27,11 +27,11 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-const homeWindow = () => made.windows.at(-1)!;
+const homeWindow = () => created.windows.at(-1)!;
 /** The windows that are open once the home page is drawn, or once the time for that is over. */
 async function openWindows() {
   await vi.advanceTimersByTimeAsync(500);
-  return made.windows.filter(({ isDestroyed }) => !isDestroyed);
+  return created.windows.filter(({ isDestroyed }) => !isDestroyed);
 }
 
 test('the home window takes the place of the launch window when its page is there', async () => {
@@ -40,7 +40,7 @@ test('the home window takes the place of the launch window when its page is ther
   homeWindow().page.emit('did-finish-load');
   expect(await openWindows()).toEqual([homeWindow()]);
   expect(homeWindow().isVisible()).toBe(true);
-  expect(made.quits).toBe(0);
+  expect(created.quits).toBe(0);
 });
 
 test('a page that never finishes loading is shown after five seconds', async () => {
@@ -188,7 +188,7 @@ test('a second start of the client restores a minimised class', () => {
 test('closing the home window ends the client', () => {
   home.bootstrap();
   homeWindow().close();
-  expect(made.quits).toBe(1);
+  expect(created.quits).toBe(1);
 });
 
 test('a launch link opens the home page with its query once, and closes the views over it', async () => {

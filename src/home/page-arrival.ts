@@ -5,7 +5,7 @@ import type { Page } from '../shell/types';
 import {
   DRAWING_LIMIT_MS,
   evaluateInPage,
-  IS_REFUSAL,
+  IS_ERROR_RESPONSE,
   lacksParts,
   SHOWS_SOMETHING,
 } from '../windows/page-content';
@@ -51,7 +51,7 @@ export function watchArrival(page: Page, report: (problem: ArrivalProblem) => vo
     if (isErrorPage(url)) return;
     const isFilled = await evaluateInPage(page, SHOWS_SOMETHING);
     // The bridge script hides a server's error page, and nothing else will come.
-    const isRefusal = isFilled === false && (await evaluateInPage(page, IS_REFUSAL));
+    const isRefusal = isFilled === false && (await evaluateInPage(page, IS_ERROR_RESPONSE));
     if (isFilled || page.isDestroyed || page.url !== url) return;
     // A page can't answer while it shows a dialog or the printer's window.
     const isShowingDialog = isFilled === undefined && !isHanging;

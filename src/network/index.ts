@@ -1,7 +1,7 @@
 export { cdnRetryRequest } from './cdn/cdn-retry-request';
 export { cdnRetryService } from './cdn/cdn-retry-service';
 export { HttpServer } from './http-server';
-export { keepFresh } from './interception/header-steps';
+export { bypassCache } from './interception/header-steps';
 export { requestInterceptor } from './interception/request-interceptor';
 export { localLoadManager } from './modules/local-load-manager';
 export { classifyAddress, restorePageAddress } from './page-address';

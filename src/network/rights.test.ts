@@ -5,7 +5,7 @@ import { localData } from '../base/store/local-data';
 import { APP_USER_LOCAL_TEMP_PATH, apis, endpoints, runtimeConfig, STATIC_PATH } from '../config';
 import type { Page } from '../shell/types';
 import type { ActionKind, Right } from '../vocabulary/contracts/channel';
-import { cookiesFor, mayAsk, mayReach, noteOpener, roleOf } from './rights';
+import { cookiesFor, mayCall, mayReach, noteOpener, roleOf } from './rights';
 import { ruleStore } from './rules/double-cloud-core';
 
 const below = (folder: string, name: string) => pathToFileURL(`${folder}/${name}`).href;
@@ -78,7 +78,7 @@ test.each([
   const sender = open(url, place);
   expect(roleOf(sender)).toBe(role);
   const may = CALLS.map(([action, right, target]) =>
-    mayAsk({ action, targets: right && { [right]: () => [target] } }, 'call', sender) ? '●' : '·',
+    mayCall({ action, targets: right && { [right]: () => [target] } }, 'call', sender) ? '●' : '·',
   );
   expect(may.join('')).toBe(marks.replace(' ', ''));
 });
@@ -103,7 +103,7 @@ test("only courseware gets no cookies of other companies' sites by the client's 
 
 test('a view that has shown courseware, or was opened by it, has no more rights than courseware', () => {
   const own = open(PACKAGE, 'view');
-  mayAsk({ action: 'calling' }, 'call', own);
+  mayCall({ action: 'calling' }, 'call', own);
   Object.assign(own.page, { url: SHIPPED });
   expect(roleOf(own.page)).toBe('courseware');
 

@@ -158,7 +158,7 @@ function isGranted(
 }
 
 /** Whether the page may make this call, for all that it names. */
-export function mayAsk(
+export function mayCall(
   { action, targets = {} }: Pick<Channel, 'action' | 'targets'>,
   call: string,
   sender: Sender,

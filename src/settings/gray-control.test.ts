@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { appState, STATE } from '../base/store/state-hub';
-import { pending } from '../base/tools/pending';
+import { createDeferred } from '../base/tools/deferred';
 import { OSKAL_KEY, VANTOR_KEY } from '../vocabulary';
 import { GrayControl } from './gray-control';
 import { signedInUser } from './service-request';
@@ -97,7 +97,7 @@ test('a failed fetch changes nothing and is not repeated for the same user', asy
 
 test('an answer that comes late changes nothing for the student who has signed in since', async () => {
   const control = startRun();
-  const { promise: after, resolve: answer } = pending();
+  const { promise: after, resolve: answer } = createDeferred();
   const switches = (value: number) => ({
     [OSKAL_KEY.DISABLED_AI]: matched(value),
     [OSKAL_KEY.ZOZODAD_OPTIMIZE]: matched(value),

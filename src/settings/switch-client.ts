@@ -4,7 +4,7 @@ import { GrayControlLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
 import { apis, runtimeConfig } from '../config';
 import { LocalDataKey, OSKAL_KEY } from '../vocabulary';
-import { parsed } from '../vocabulary/parsed';
+import { parseJson } from '../vocabulary/parse-json';
 import {
   formOf,
   type OneKeyQuery,
@@ -106,7 +106,7 @@ export class OskalConfig {
   _parseData(entry: unknown): unknown {
     const { match, val } = (entry ?? {}) as { match?: unknown; val?: unknown };
     if (match !== 1) return 0;
-    return parsed(val, 0, error => GrayControlLog.error('parseData error', entry, error));
+    return parseJson(val, 0, error => GrayControlLog.error('parseData error', entry, error));
   }
 
   findUpdateData(oldData: SwitchTable, newData: SwitchTable): SwitchTable {

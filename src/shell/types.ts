@@ -554,7 +554,7 @@ export interface BeforeRequestAnswer {
   /** Starts the request again with this address, method and body kept; it passes the hooks again. */
   redirectURL?: string;
   /** The request fails if its host resolves to this computer or to one in its private network. */
-  onlyAfar?: boolean;
+  refuseNearby?: boolean;
 }
 export interface BeforeHeadersAnswer {
   cancel?: boolean;

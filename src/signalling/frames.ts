@@ -1,16 +1,16 @@
 /** Reads what the class servers send. Nothing here throws. */
 
-import { dropped } from '../base/log/dropped';
+import { logDroppedSignal } from '../base/log/dropped-signals';
 import { SocketServiceLog } from '../base/log/logger';
 import { isObject } from '../base/tools/type-guards';
 import type { ClassSignal } from '../vocabulary';
-import { parsed } from '../vocabulary/parsed';
+import { parseJson } from '../vocabulary/parse-json';
 import type { NoteEntry, ServerFrame } from './protocol';
 
 /** Parses a frame. Text that isn't a JSON object, such as a heartbeat, is returned as it is. */
 export function formatMsg({ data }: { data: string }): ServerFrame | string {
   if (data === '') return {};
-  const frame = parsed<unknown>(data, undefined);
+  const frame = parseJson<unknown>(data, undefined);
   return isObject(frame) ? frame : data;
 }
 
@@ -30,7 +30,7 @@ export const isHarmful = (value: unknown, level = 0): boolean =>
 
 /** Reads a signal that may be JSON text. Returns nothing if it is no record, or would do harm. */
 export function readSignal(value: unknown, onError: (error: unknown) => void): ClassSignal | undefined {
-  const signal = typeof value === 'string' ? parsed<unknown>(value, undefined, onError) : value;
+  const signal = typeof value === 'string' ? parseJson<unknown>(value, undefined, onError) : value;
   return isObject(signal) && !isHarmful(signal) ? (signal as unknown as ClassSignal) : undefined;
 }
 
@@ -44,7 +44,7 @@ export function msgListStructure(list: unknown): ClassSignal[] {
     const onError = () => SocketServiceLog.error('msgListStructure JSON parse ERROR', member);
     const signal = readSignal(member, onError);
     if (signal) return [signal];
-    dropped('NormalChannel', {}, "a message can't be read");
+    logDroppedSignal('NormalChannel', {}, "a message can't be read");
     return [];
   });
 }
@@ -52,7 +52,7 @@ export function msgListStructure(list: unknown): ClassSignal[] {
 /** Parses JSON text. Returns any other value as it is, and also text whose value would do harm. */
 function decodeJson(value: unknown): unknown {
   if (typeof value !== 'string' || value === '') return value;
-  const result = parsed<unknown>(value, value, error => SocketServiceLog.error('parseDeepData: ', error));
+  const result = parseJson<unknown>(value, value, error => SocketServiceLog.error('parseDeepData: ', error));
   return isHarmful(result) ? value : result;
 }
 
@@ -69,7 +69,7 @@ export function noteSignals(entries: NoteEntry[]): ClassSignal[] {
   return entries.flatMap(({ msg_data, signal_id }) => {
     const signal = parseDeepData(msg_data);
     if (isObject(signal)) return [{ ...(signal as ClassSignal), sig_id: Number(signal_id) }];
-    dropped('NoteChannel', {}, `note ${signal_id} can't be read`);
+    logDroppedSignal('NoteChannel', {}, `note ${signal_id} can't be read`);
     return [];
   });
 }
@@ -102,7 +102,7 @@ export function noteEntries(list: unknown): NoteEntry[] {
   return list.filter(entry => {
     const id = isObject(entry) ? entry.signal_id : undefined;
     const hasNumber = /^(number|string)$/.test(typeof id) && Number.isSafeInteger(Number(id));
-    if (!hasNumber) dropped('NoteChannel', {}, 'a note has no number');
+    if (!hasNumber) logDroppedSignal('NoteChannel', {}, 'a note has no number');
     return hasNumber;
   });
 }

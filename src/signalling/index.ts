@@ -111,6 +111,6 @@ export const signalPlayerManager = new SignalPlayerManager({
   filter: signalFilter,
   forwarder,
   trace,
-  lcs: lcsEvent,
-  signals: signalEvent,
+  lcsBus: lcsEvent,
+  signalBus: signalEvent,
 });

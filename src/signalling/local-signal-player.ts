@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { dropped } from '../base/log/dropped';
+import { logDroppedSignal } from '../base/log/dropped-signals';
 import { LocalSignalLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
 import { type ClassSignal, ContainerFlag, SignalPlayerIpcEvent } from '../vocabulary';
@@ -63,7 +63,8 @@ export class LocalSignalPlayer {
     const dueSignals = store.getSignalsByTimeRange(this.ct, position);
     const signals = handleIgnoreSignal(rules, dueSignals);
     for (const signal of dueSignals) {
-      if (!signals.includes(signal)) dropped('LocalSignalPlayer', signal, 'on the black list of the course');
+      if (!signals.includes(signal))
+        logDroppedSignal('LocalSignalPlayer', signal, 'on the black list of the course');
     }
     this.ct = position;
     if (signals.length > 0) this.onSignals(signals);

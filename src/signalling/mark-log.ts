@@ -5,14 +5,14 @@ import { EOL } from 'node:os';
 import { join } from 'node:path';
 import { compress } from '../base/files/archives';
 import { Md5File } from '../base/files/file-hash';
-import { existenceKind, removePaths } from '../base/files/file-system';
+import { fileKind, removePaths } from '../base/files/file-system';
 import { SocketMarkPointLog } from '../base/log/logger';
 import { writeWhole } from '../base/store/whole-files';
 import { logDateFormat } from '../base/tools/dates';
 import { isObject } from '../base/tools/type-guards';
 import type { Fields } from '../base/tools/urls';
 import { renameSync } from '../shell/tools/held-files';
-import { parsed } from '../vocabulary/parsed';
+import { parseJson } from '../vocabulary/parse-json';
 
 export const DATA_FILE_NAME = 'data.json';
 const UPLOAD_TRIES = 2;
@@ -66,7 +66,7 @@ export class MarkLog {
   /** Leaves the log in its folder, for a developer to read. */
   keepCopy(): void {
     this.close();
-    if (existenceKind(this.dataFile)) renameSync(this.dataFile, join(this.folder, `data.${this.now()}.json`));
+    if (fileKind(this.dataFile)) renameSync(this.dataFile, join(this.folder, `data.${this.now()}.json`));
   }
 
   /** Forgets what has been written. */
@@ -86,7 +86,7 @@ export class MarkLog {
 
   private moveToUploadFolder(nodesID?: string): void {
     this.close();
-    if (!existenceKind(this.dataFile)) return;
+    if (!fileKind(this.dataFile)) return;
     this.lastFolderNumber = Math.max(this.now(), this.lastFolderNumber + 1);
     const name = String(this.lastFolderNumber);
     mkdirSync(join(this.folder, name));
@@ -96,7 +96,7 @@ export class MarkLog {
 
   /** The folders of unsent logs, the oldest first. Deletes those that are too many. */
   private waitingFolders(): string[] {
-    if (!existenceKind(this.folder)) return [];
+    if (!fileKind(this.folder)) return [];
     const names = readdirSync(this.folder)
       .filter(name => /^\d+$/.test(name))
       .sort();
@@ -159,10 +159,10 @@ export class MarkLog {
 
 /** Reads the records of a log. A line that was cut off when the process was killed is removed from the file. */
 async function readRecords(path: string): Promise<MarkRecord[]> {
-  if (!existenceKind(path)) return [];
+  if (!fileKind(path)) return [];
   const lines = readFileSync(path, 'utf8').split(EOL).filter(Boolean);
   const records = lines.flatMap(line => {
-    const record = parsed<MarkRecord | undefined>(line, undefined, error =>
+    const record = parseJson<MarkRecord | undefined>(line, undefined, error =>
       SocketMarkPointLog.error('解析打点日志文件异常', error),
     );
     return isObject(record) ? [record] : [];

@@ -1,4 +1,4 @@
-import { dropped } from '../base/log/dropped';
+import { logDroppedSignal } from '../base/log/dropped-signals';
 import { SocketServiceLog } from '../base/log/logger';
 import { SOCKET_CHANNEL } from '../vocabulary';
 import type { Connection } from './connection-settings';
@@ -76,7 +76,8 @@ export class NormalChannel {
   onPulled(frame: ServerFrame, answer: string): void {
     const hasMessages = Array.isArray(frame.msg_list) && frame.msg_list.length > 0;
     if (answer === this.lastAnswer && (hasMessages || this.areMessagesExpected)) {
-      for (const signal of msgListStructure(frame.msg_list)) dropped('NormalChannel', signal, 'repeated');
+      for (const signal of msgListStructure(frame.msg_list))
+        logDroppedSignal('NormalChannel', signal, 'repeated');
       return;
     }
     this.lastAnswer = answer;

@@ -1,5 +1,5 @@
 import { inBackground } from '../base/log/background';
-import { dropped } from '../base/log/dropped';
+import { logDroppedSignal } from '../base/log/dropped-signals';
 import { SocketServiceLog } from '../base/log/logger';
 import { type ClassSignal, type DeliveryOptions, SOCKET_CHANNEL } from '../vocabulary';
 import { type Clock, Timer } from './clock';
@@ -55,7 +55,7 @@ export class NoteChannel {
     // A note that is pushed while pulls are blocked comes again with the first pull.
     if (!entry || this.isPullBlocked) return;
     if (String(frame.streamid) !== String(this.lcsChannelId)) {
-      for (const signal of noteSignals([entry])) dropped('NoteChannel', signal, "another stream's");
+      for (const signal of noteSignals([entry])) logDroppedSignal('NoteChannel', signal, "another stream's");
       return;
     }
     const id = Number(entry.signal_id);
@@ -117,7 +117,7 @@ export class NoteChannel {
   end(): void {
     this.stopNoteAjaxPull();
     for (const signal of this.waitingNotes.values()) {
-      if (signal) dropped('NoteChannel', signal, 'the one before it never came');
+      if (signal) logDroppedSignal('NoteChannel', signal, 'the one before it never came');
     }
     this.waitingNotes.clear();
   }
@@ -218,7 +218,7 @@ export class NoteChannel {
   private markDelivered(signal: ClassSignal): boolean {
     const { sig_id, sig_uid, time_produce } = signal;
     const isNew = this.deliveredKeys.add(`${sig_id}_${sig_uid}_${time_produce}`);
-    if (!isNew) dropped('NoteChannel', signal, 'delivered before');
+    if (!isNew) logDroppedSignal('NoteChannel', signal, 'delivered before');
     return isNew;
   }
 }

@@ -1,4 +1,4 @@
-import { dropped } from '../base/log/dropped';
+import { logDroppedSignal } from '../base/log/dropped-signals';
 import { NoteSignalLog } from '../base/log/logger';
 import { isObject } from '../base/tools/type-guards';
 import {
@@ -52,9 +52,9 @@ export class NOTESignalPlayer {
 
   handleSignals(signals: ClassSignal[]): void {
     for (const signal of signals) {
-      if ((signal.data as unknown) === '') dropped('NOTESignalPlayer', signal, 'nothing to play');
+      if ((signal.data as unknown) === '') logDroppedSignal('NOTESignalPlayer', signal, 'nothing to play');
       else if (this.sendCache.add(keyOf(signal))) this.heldSignals.set(keyOf(signal), signal);
-      else dropped('NOTESignalPlayer', signal, 'repeated');
+      else logDroppedSignal('NOTESignalPlayer', signal, 'repeated');
     }
     const isLate = signals.some(signal => timeOf(signal) < this.mediaNowTime);
     if (this.isRunning && isLate)
@@ -66,7 +66,7 @@ export class NOTESignalPlayer {
     this.timer.stop();
     this.stopListening();
     for (const signal of this.heldSignals.values())
-      dropped('NOTESignalPlayer', signal, 'its moment never came');
+      logDroppedSignal('NOTESignalPlayer', signal, 'its moment never came');
     this.heldSignals.clear();
   }
 

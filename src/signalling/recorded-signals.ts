@@ -3,7 +3,7 @@ import { LocalSignalLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
 import { isObject } from '../base/tools/type-guards';
 import type { ClassSignal } from '../vocabulary';
-import { parsed } from '../vocabulary/parsed';
+import { parseJson } from '../vocabulary/parse-json';
 import { isHarmful } from './frames';
 
 /** What a store is keyed by: the moment of a signal, or the interaction that it belongs to. */
@@ -123,6 +123,6 @@ function parseHarmless<Value>(text: string): Value {
 
 /** Nothing when the line is no header. */
 function versionIn(line: string): number | undefined {
-  const header = parsed<unknown>(line, undefined);
+  const header = parseJson<unknown>(line, undefined);
   return isObject(header) ? Number(header.version) || FIRST_VERSION : undefined;
 }

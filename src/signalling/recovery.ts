@@ -1,5 +1,5 @@
 import { inBackground } from '../base/log/background';
-import { dropped } from '../base/log/dropped';
+import { logDroppedSignal } from '../base/log/dropped-signals';
 import { SocketServiceLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
 import { isObject } from '../base/tools/type-guards';
@@ -188,6 +188,6 @@ function recoveredSignal({ signal_id, msg_data }: NoteEntry): ClassSignal[] {
   const onError = (error: unknown) => SocketServiceLog.error('lastDataDetail parseError: ', messageOf(error));
   const signal = readSignal(msg_data, onError);
   if (signal) return [{ ...signal, sig_id: Number(signal_id) }];
-  dropped('NoteChannel', {}, `note ${signal_id} can't be read`);
+  logDroppedSignal('NoteChannel', {}, `note ${signal_id} can't be read`);
   return [];
 }

@@ -1,4 +1,4 @@
-import { dropped } from '../base/log/dropped';
+import { logDroppedSignal } from '../base/log/dropped-signals';
 import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, type DeliveryOptions, SignalVersion } from '../vocabulary';
 import type { SignalConfig } from './class-connection';
@@ -39,7 +39,8 @@ export class SignalFilter {
       const { sig_uid, time_produce, trace_id } = signal;
       if (!sig_uid || !time_produce || !trace_id) return true;
       const isNew = this._cacheLCSUniqueId.add(`${sig_uid}${time_produce}${trace_id}`);
-      if (!isNew) dropped('_LCSDataFilter', signal, `LCSDataFilter repeat : ${time_produce} ${trace_id}`);
+      if (!isNew)
+        logDroppedSignal('_LCSDataFilter', signal, `LCSDataFilter repeat : ${time_produce} ${trace_id}`);
       return isNew;
     });
   }
@@ -59,7 +60,8 @@ export class SignalFilter {
         ? Array.isArray(to_roomids) && to_roomids.map(Number).includes(Number(configLiveRoomId))
         : lesson !== undefined && Number(lesson) === Number(configLessonId);
       const addressee = isnm ? `rooms ${to_roomids}` : `lesson ${lesson}`;
-      if (!isForUs) dropped('_filterLessonId', signal, `filterLessonId false, it is for ${addressee}`);
+      if (!isForUs)
+        logDroppedSignal('_filterLessonId', signal, `filterLessonId false, it is for ${addressee}`);
       return isForUs;
     });
   }
@@ -70,7 +72,7 @@ export class SignalFilter {
     const operated = new Set(this.operatedSignals.operatedIds());
     return signals.filter(signal => {
       if (signal.sig_id && operated.has(String(signal.sig_id))) {
-        dropped('_filterOperatedSignal', signal, `filterOperatedSignal 前端已消费 ${signal.sig_id}`);
+        logDroppedSignal('_filterOperatedSignal', signal, `filterOperatedSignal 前端已消费 ${signal.sig_id}`);
         return false;
       }
       if (signal.sig_id && !signal.packId) signal.packId = signal.sig_id;
@@ -83,7 +85,7 @@ export class SignalFilter {
     if (isRecovery) for (const { msg_id } of signals) this._cacheMsgId.delete(msg_id);
     return signals.filter(signal => {
       if (!signal.msg_id || this._cacheMsgId.add(signal.msg_id)) return true;
-      dropped('_filterMsgId', signal, `filterMsgId msg 重复 ${signal.msg_id}`);
+      logDroppedSignal('_filterMsgId', signal, `filterMsgId msg 重复 ${signal.msg_id}`);
       return false;
     });
   }
@@ -93,7 +95,7 @@ export class SignalFilter {
     return signals.filter(signal => {
       const { sig_v, time_produce, sig_uid } = signal;
       if (sig_v !== SignalVersion.new || this._cacheSignId.add(`${time_produce}_${sig_uid}`)) return true;
-      dropped('_filterMsgIdV2', signal, `filterMsgIdV2 id 重复 ${time_produce}`);
+      logDroppedSignal('_filterMsgIdV2', signal, `filterMsgIdV2 id 重复 ${time_produce}`);
       return false;
     });
   }
@@ -108,7 +110,7 @@ export class SignalFilter {
         entry => entry.interactId === interactId && Number(entry.excludeInPlayback) === 1,
       );
       if (!state) return true;
-      dropped('_filterMsgIdByInteractId', signal, 'left out in a replay');
+      logDroppedSignal('_filterMsgIdByInteractId', signal, 'left out in a replay');
       this.notify(`回放暂不支持${state.interactType || '当前互动'}哦\n请在直播中参与`);
       return false;
     });

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { lcsEvent, signalEvent } from '../base/events/event-bus';
-import { dropped } from '../base/log/dropped';
+import { logDroppedSignal } from '../base/log/dropped-signals';
 import { SignalManagerLog } from '../base/log/logger';
 import {
   type ClassSignal,
@@ -32,9 +32,9 @@ export interface RoutingNeeds {
   forwarder: UlmoTest;
   trace: TraceSignal;
   /** Brings what the connection receives. */
-  lcs: Pick<typeof lcsEvent, 'on' | 'off'>;
+  lcsBus: Pick<typeof lcsEvent, 'on' | 'off'>;
   /** Tells everybody in the main process of the signals that are due. */
-  signals: Pick<typeof signalEvent, 'on' | 'off' | 'emit'>;
+  signalBus: Pick<typeof signalEvent, 'on' | 'off' | 'emit'>;
 }
 
 /**
@@ -63,8 +63,8 @@ export class SignalPlayerManager {
     const isRecorded = config.enableLocalSignalPlayer && !config.isAI;
     const lesson = isRecorded ? recordedLesson(config) : EMPTY_RECORDING;
     this.localPlayer = new LocalSignalPlayer(window, lesson, announceOn(SOCKET_CHANNEL.LOCAL));
-    this.needs.lcs.on(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
-    this.needs.signals.on(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
+    this.needs.lcsBus.on(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
+    this.needs.signalBus.on(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
   }
 
   /** Starts the notes when the containers are there. */
@@ -79,14 +79,14 @@ export class SignalPlayerManager {
     this.notePlayer?.stop();
     this.localPlayer?.stop();
     this.deliverer.reset();
-    this.needs.lcs.off(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
-    this.needs.signals.off(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
+    this.needs.lcsBus.off(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
+    this.needs.signalBus.off(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
     filter._stop();
     this.notePlayer = this.localPlayer = this.deliverer = undefined;
   }
 
   private announce(signals: ClassSignal[], channel: SOCKET_CHANNEL, immediate = false): void {
-    this.needs.signals.emit(SP_EVENT.SP_ON_MESSAGE, signals, channel, immediate);
+    this.needs.signalBus.emit(SP_EVENT.SP_ON_MESSAGE, signals, channel, immediate);
   }
 
   private readonly onConnectionBatch = (batch: ClassSignal[], { channel, from }: DeliveryOptions): void => {
@@ -98,7 +98,8 @@ export class SignalPlayerManager {
     if (channel !== SOCKET_CHANNEL.NORMAL && !isRecovery) {
       if (this.notePlayer) this.notePlayer.handleSignals(roomSignals);
       else
-        for (const signal of roomSignals) dropped('SignalPlayerManager', signal, 'signo_lcs_channel is off');
+        for (const signal of roomSignals)
+          logDroppedSignal('SignalPlayerManager', signal, 'signo_lcs_channel is off');
       return;
     }
     const newSignals = filter._filterMsgId(roomSignals, isRecovery);

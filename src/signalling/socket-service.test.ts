@@ -34,7 +34,7 @@ test.each<[string, Partial<Faults>, number, string[], number]>([
   await room.seconds(time, student);
   const attempts = logged.mock.calls.flatMap(line => (line[2] === '创建连接: ' ? [String(line[3])] : []));
   expect(attempts.map(address => address.split(':')[0])).toEqual(turns);
-  expect(room.asked.filter(path => path.endsWith('/message'))).toHaveLength(pulls);
+  expect(room.requestedPaths.filter(path => path.endsWith('/message'))).toHaveLength(pulls);
 });
 
 test('a socket that a busy server opens after 12 seconds is kept, although the first answer takes 12 more', async () => {
@@ -183,7 +183,7 @@ test('a note that the service has lost delays the following ones by a few second
 });
 
 test('silent connections are not checked if the service has turned that off', async () => {
-  Object.assign(room.teacher.server.rhythm, { checkInterval: 0, notePongTimeout: 0 });
+  Object.assign(room.teacher.server.intervals, { checkInterval: 0, notePongTimeout: 0 });
   student = await room.student();
   const reconnected = vi.spyOn(student.services.counters, 'reConnect');
   await room.seconds(10, student);
@@ -225,9 +225,9 @@ test('a signature that has expired ends the connection; a clock that was set for
   expect(room.teacher.server.students).toBe(1);
 
   await room.seconds(35, student);
-  const asked = room.asked.length;
+  const asked = room.requestedPaths.length;
   await room.seconds(20, student);
-  expect([room.teacher.server.students, room.asked.length]).toEqual([0, asked]);
+  expect([room.teacher.server.students, room.requestedPaths.length]).toEqual([0, asked]);
   expect(new Set(student.notices)).toEqual(new Set(['和教室的连接失效了，请离开教室再进来一次']));
   student.leave();
   expect(student.points).toEqual([expect.objectContaining({ disConSign: 1 })]);
@@ -288,7 +288,7 @@ test('a connection is back, too, if its server answers pings only, and names no 
     checkInterval: never,
     notePongTimeout: never,
   };
-  Object.assign(room.teacher.server.rhythm, rhythm);
+  Object.assign(room.teacher.server.intervals, rhythm);
   student = await room.student();
   room.teacher.act({ faults: { overtaken: never, http: 'error' }, drop: true });
   await room.seconds(30, student);
@@ -345,7 +345,7 @@ test.each<[string, Partial<Faults>]>([
   ['no socket can be opened', { socketless: true }],
   ['sockets open, but bring nothing', { mute: true }],
 ])('signals arrive over HTTP if %s, even with rare requests', async (_how, faults) => {
-  room.teacher.server.rhythm.scsNoteInterval = 5000;
+  room.teacher.server.intervals.scsNoteInterval = 5000;
   student = await room.student();
   room.teacher.act({ faults, drop: true });
   sendNumber(1);
@@ -373,7 +373,7 @@ test('a message that arrives after the class has ended is dropped, and arrives w
   student = await room.student();
   room.teacher.act({ faults: { socketless: true, late: 100 }, drop: true });
   sendNumber(1, 'NORMAL');
-  await room.until(() => room.asked.some(path => path.endsWith('/message')), student);
+  await room.until(() => room.requestedPaths.some(path => path.endsWith('/message')), student);
   student.leave();
   const listener = vi.fn();
   student.lcs.on('LCS_ON_MESSAGE', listener);

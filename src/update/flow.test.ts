@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { peer, updates } from '../../service/peers/updates';
 import { Service } from '../../service/server';
-import { FakeWindow, fakeShell, made, resetFakeShell, sendFromPage } from '../../test/support/fake-shell';
+import { created, FakeWindow, fakeShell, resetFakeShell, sendFromPage } from '../../test/support/fake-shell';
 import { netRequest } from '../base/http/net-request';
 import { appState, STATE } from '../base/store/state-hub';
 import { isMac } from '../base/tools/environment';
@@ -19,7 +19,7 @@ import { IAppGlobalEventEnumV2 } from '../vocabulary';
 import { UpdateFlow } from './flow';
 import { hotUpdateManager } from './hot/hot-update-manager';
 import { startInstaller } from './installer-by-page';
-import { publicHalf, signed } from './signature';
+import { publicKeyOf, signManifest } from './signature';
 
 const folder = vi.hoisted(() => `${process.env.TMPDIR ?? '/tmp'}/update-flow-${process.pid}`);
 const desktop = vi.hoisted(() => ({ openPath: vi.fn(async () => ''), openExternal: vi.fn(async () => {}) }));
@@ -29,7 +29,7 @@ vi.mock('../shell', async () => {
   return { ...fakeShell, desktop, application: Object.assign(fakeShell.application, { getPath }) };
 });
 vi.mock('../downloads/heavy-work', async () => {
-  const { sourceProcess } = await import('../downloads/testing');
+  const { createTestProcess: sourceProcess } = await import('../downloads/testing');
   return { heavyWork: sourceProcess() };
 });
 vi.mock('../base/http/net-request');
@@ -76,7 +76,7 @@ beforeEach(() => {
   flow = new UpdateFlow();
 });
 
-const offer = () => made.windows.at(-1);
+const offer = () => created.windows.at(-1);
 const isOffered = () => Boolean(offer() && !offer()!.isDestroyed);
 /** The offer's page has come, and takes the place of the home page. */
 async function showOffer(): Promise<void> {
@@ -102,7 +102,7 @@ test('an accepted update is downloaded, opened and reported once, and then the c
   expect(sentValues('UPDATE_DATA')).toMatchObject([{ manualDownload: false, updateInfo: { taskId: 42 } }]);
   press('UPDATE_DOWNING', { retry: false });
   press('UPDATE_DOWNING', { retry: false });
-  await vi.waitUntil(() => made.quits > 0, { timeout: 10_000 });
+  await vi.waitUntil(() => created.quits > 0, { timeout: 10_000 });
   const [[installer]] = desktop.openPath.mock.calls as unknown as [[string]];
   expect(installer).toBe(join(folder, 'appData/Orvane', isMac ? 'lastapp.dmg' : 'Update1.exe'));
   expect(readFileSync(installer).equals(updates.installer)).toBe(true);
@@ -111,7 +111,7 @@ test('an accepted update is downloaded, opened and reported once, and then the c
   const check = formOf(service.requests[0]!);
   expect(check).toMatchObject({ ...client, vc: String(appVersionCode), uid: '7' });
   expect(reports().map(formOf)).toEqual([{ ...client, id: '42' }]);
-  expect([made.quits, desktop.openPath.mock.calls.length]).toEqual([1, 1]);
+  expect([created.quits, desktop.openPath.mock.calls.length]).toEqual([1, 1]);
   // Or its own update would be put over what the installer brings.
   expect(yieldToInstaller).toHaveBeenCalledOnce();
   expect(trackedResults.filter(value => value !== 4)).toEqual([3, 5, 6, 7]);
@@ -120,12 +120,12 @@ test('an accepted update is downloaded, opened and reported once, and then the c
 test('startInstaller opens an installer that a page has downloaded, and quits the client', async () => {
   const yieldToInstaller = vi.spyOn(hotUpdateManager, 'yieldToInstaller').mockClear();
   await startInstaller();
-  expect([yieldToInstaller.mock.calls.length, made.quits]).toEqual([0, 0]);
+  expect([yieldToInstaller.mock.calls.length, created.quits]).toEqual([0, 0]);
   const path = chooseInstallerPath();
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, 'a program');
   await startInstaller();
-  expect([yieldToInstaller.mock.calls.length, made.quits]).toEqual([1, 1]);
+  expect([yieldToInstaller.mock.calls.length, created.quits]).toEqual([1, 1]);
 });
 
 test.each<[string, string, () => void]>([
@@ -143,7 +143,7 @@ test.each<[string, string, () => void]>([
     press('UPDATE_DOWNING');
     await vi.waitUntil(() => sentValues('UPDATE_ERROR').length > 0, { timeout: 10_000 });
     expect(sentValues('UPDATE_ERROR')).toEqual([errorKind]);
-    expect([reports(), made.quits, trackedResults.at(-1)]).toEqual([[], 0, -1]);
+    expect([reports(), created.quits, trackedResults.at(-1)]).toEqual([[], 0, -1]);
     press('UPDATE_SHOW_MAIN');
     expect([isOffered(), home.isVisible()]).toEqual([false, true]);
   },
@@ -170,40 +170,40 @@ const manifest = {
 };
 
 test('a client with a public key opens a signed installer, whoever has downloaded it', async () => {
-  UPDATE_TRUST.key = publicHalf(privateKey);
-  updates.signature = signed(manifest, privateKey);
+  UPDATE_TRUST.key = publicKeyOf(privateKey);
+  updates.signature = signManifest(manifest, privateKey);
   await flow.checkUpdate(SIGN_IN);
   press('UPDATE_DOWNING');
-  await vi.waitUntil(() => made.quits > 0, { timeout: 10_000 });
+  await vi.waitUntil(() => created.quits > 0, { timeout: 10_000 });
   installerByPage.url = `${service.origin}/installers/velmora-setup.exe?from=page`;
   const path = chooseInstallerPath();
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, updates.installer);
   await startInstaller();
-  expect(made.quits).toBe(2);
+  expect(created.quits).toBe(2);
 });
 
 test.each([
   ['no signature', undefined],
   ['the version of the client', { ...manifest, appVersionCode: runtimeConfig.appVersionCode }],
 ])('a client with a public key does not offer an installer with %s', async (_what, signedManifest) => {
-  UPDATE_TRUST.key = publicHalf(privateKey);
+  UPDATE_TRUST.key = publicKeyOf(privateKey);
   Object.assign(updates, {
-    signature: signedManifest && signed(signedManifest, privateKey),
+    signature: signedManifest && signManifest(signedManifest, privateKey),
     offer: { forceUpdate: 1 },
   });
   expect((await flow.checkUpdate(SIGN_IN)).IS_UPDATE).toBe(0);
 });
 
 test('a client with a public key does not open an installer with the signature of another one', async () => {
-  UPDATE_TRUST.key = publicHalf(privateKey);
-  const signature = signed({ ...manifest, sha256: '0' }, privateKey);
+  UPDATE_TRUST.key = publicKeyOf(privateKey);
+  const signature = signManifest({ ...manifest, sha256: '0' }, privateKey);
   Object.assign(updates, { signature, offer: { forceUpdate: 1 } });
   await flow.checkUpdate(SIGN_IN);
   press('UPDATE_PAGE_FINISH');
   press('UPDATE_DOWNING');
   await vi.waitUntil(() => sentValues('UPDATE_ERROR').length > 0, { timeout: 10_000 });
-  expect([desktop.openPath.mock.calls, made.quits]).toEqual([[], 0]);
+  expect([desktop.openPath.mock.calls, created.quits]).toEqual([[], 0]);
   expect(existsSync(join(folder, 'appData/Orvane/Update1.exe'))).toBe(false);
   // With an address, the page would offer the browser, and no way to skip the update.
   expect(sentValues('UPDATE_DATA')).toMatchObject([{ updateInfo: { forceUpdate: 1, url: '' } }]);
@@ -218,7 +218,7 @@ test('if the service does not accept the report of an update, the client stays o
   await showOffer();
   press('UPDATE_DOWNING');
   await vi.waitUntil(() => home.isVisible(), { timeout: 10_000 });
-  expect([made.quits, isOffered(), trackedResults.includes(7)]).toEqual([0, false, false]);
+  expect([created.quits, isOffered(), trackedResults.includes(7)]).toEqual([0, false, false]);
 });
 
 test.each([
@@ -231,7 +231,7 @@ test.each([
   updates.offer = offered;
   expect(await flow.checkUpdate(SIGN_IN)).toMatchObject(NEEDED);
   expect(await flow.checkUpdate(CLASS)).toMatchObject(NEEDED);
-  expect(made.windows).toHaveLength(1);
+  expect(created.windows).toHaveLength(1);
   press('UPDATE_SHOW_MAIN');
   expect((await flow.checkUpdate(CLASS)).IS_UPDATE).toBe(again);
 });
@@ -305,5 +305,5 @@ test('when the update page crashes the home page returns, and nothing is install
   expect([isOffered(), home.isVisible()]).toEqual([false, true]);
   // By now the whole installer would be there.
   await new Promise(resolve => setTimeout(resolve, 2000));
-  expect([existsSync(join(folder, 'appData/Orvane/Update1.exe')), made.quits]).toEqual([false, 0]);
+  expect([existsSync(join(folder, 'appData/Orvane/Update1.exe')), created.quits]).toEqual([false, 0]);
 });

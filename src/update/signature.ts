@@ -22,10 +22,13 @@ export interface Trust {
 }
 
 /** The public key that belongs to a private one, as configurations have it. */
-export const publicHalf = (privateKey: KeyObject): string =>
+export const publicKeyOf = (privateKey: KeyObject): string =>
   createPublicKey(privateKey).export({ format: 'der', type: 'spki' }).toString('base64');
 
-export function signed<Manifest extends SignedManifest>(manifest: Manifest, privateKey: KeyObject): Manifest {
+export function signManifest<Manifest extends SignedManifest>(
+  manifest: Manifest,
+  privateKey: KeyObject,
+): Manifest {
   return { ...manifest, signature: sign(null, signedBytes(manifest), privateKey).toString('base64') };
 }
 

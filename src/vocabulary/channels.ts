@@ -2,7 +2,7 @@
  * Names on the message channels between pages and the main process that both ends need as values. Both must agree byte
  * for byte, odd capitals included. The channels themselves stand in `contracts`.
  */
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
 /** The buttons of a native dialog. */
 export const IpcRenderUIDialogEvent = {
@@ -13,7 +13,7 @@ export const IpcRenderUIDialogEvent = {
 export type IpcRenderUIDialogEvent = ValueOf<typeof IpcRenderUIDialogEvent>;
 
 /** Events of the first-generation bus: pages ask by these names and are answered by them. */
-export const BusEvent = named('FileManagerChannel', 'IpcLectureDownloadChannel');
+export const BusEvent = enumOf('FileManagerChannel', 'IpcLectureDownloadChannel');
 
 /** Kind of addressee of a message on the second-generation event bus. */
 export const TargetType = {

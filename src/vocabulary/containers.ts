@@ -1,10 +1,10 @@
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
 /** Lifecycle hooks of a container's page. The page reports each that it has finished; only LOAD isn't sent to it. */
-export const Hooks = named('LOAD', 'BOOTSTRAP', 'UPDATE', 'DESTROY', 'PAUSE', 'RESUME', 'RESET');
+export const Hooks = enumOf('LOAD', 'BOOTSTRAP', 'UPDATE', 'DESTROY', 'PAUSE', 'RESUME', 'RESET');
 export type Hooks = ValueOf<typeof Hooks>;
 
-export const ContainerState = named(
+export const ContainerState = enumOf(
   'NONE',
   'LOADING',
   'LOADED',

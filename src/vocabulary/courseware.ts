@@ -2,7 +2,7 @@
  * Courseware packages: the one definition of their source types, and the names and records in which downloads of them
  * are reported. Pages see these names and numbers.
  */
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
 export const sourceNameNoMap = {
   CODE: 1,
@@ -74,7 +74,7 @@ export const sourceTypeRangeMap = {
 } as const satisfies Record<string, readonly [first: number, last: number]>;
 export type SourceTypeRange = keyof typeof sourceTypeRangeMap;
 
-export const sourceTypeRangeName = named('HD', 'CODE', 'SOURCE', 'VRELL_CODE', 'VRELL_SOURCE');
+export const sourceTypeRangeName = enumOf('HD', 'CODE', 'SOURCE', 'VRELL_CODE', 'VRELL_SOURCE');
 
 const { COCOS, COCOSAI, RUNTIME, UI_CONFIG, AI } = sourceNameNoMap;
 const { THEME_ROOM, THEME_BEFORE, THUMBNAIL, THEME_ROOM_COIN, THEME_BEFORE_COIN, THEME_AI_BANXUE } =
@@ -152,7 +152,7 @@ export const lectureErrorTypeMsg: Readonly<Record<string, string>> = {
 };
 
 /** Events of a courseware run. Runs send neither `startDownload` nor `unzipError`, but receivers know them. */
-export const IFEDownloadEventType = named(
+export const IFEDownloadEventType = enumOf(
   'startDownload',
   'download',
   'downloadError',
@@ -162,7 +162,7 @@ export const IFEDownloadEventType = named(
 );
 export type IFEDownloadEventType = ValueOf<typeof IFEDownloadEventType>;
 
-export const IDownloadCallbackEvents = named('onEnd', 'onError', 'onProgress', 'onEndSingle');
+export const IDownloadCallbackEvents = enumOf('onEnd', 'onError', 'onProgress', 'onEndSingle');
 export type IDownloadCallbackEvents = ValueOf<typeof IDownloadCallbackEvents>;
 
 /** Outcome of a package check. */

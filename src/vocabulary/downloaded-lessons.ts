@@ -1,4 +1,4 @@
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
 /** Kind of lesson in a download request; a NORMAL one is a single file outside the queue. */
 export const LectureDownloadType = { NORMAL: 0, SANLIVE: 1, MIXROOM: 2 } as const;
@@ -50,7 +50,7 @@ export const ILectureDownloadCodeNo = {
 export type ILectureDownloadCodeNo = ValueOf<typeof ILectureDownloadCodeNo>;
 
 /** Events of the offline download bus. */
-export const OFFLINE_EVENT = named('OFF_JOB_RESPONSE', 'OFF_NEED_STOP', 'OFF_RESTART');
+export const OFFLINE_EVENT = enumOf('OFF_JOB_RESPONSE', 'OFF_NEED_STOP', 'OFF_RESTART');
 export type OFFLINE_EVENT = ValueOf<typeof OFFLINE_EVENT>;
 
 /** How much of a lesson's courseware is already on disk. */

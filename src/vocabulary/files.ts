@@ -1,11 +1,11 @@
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
 /** The user's folder settings. */
-export const FILE_DIR = named('screenShot', 'cacheVideo', 'desktop', 'documents', 'vrellDocument');
+export const FILE_DIR = enumOf('screenShot', 'cacheVideo', 'desktop', 'documents', 'vrellDocument');
 export type FILE_DIR = ValueOf<typeof FILE_DIR>;
 
 /** Methods of the first-generation file manager. */
-export const FILE_METHOD = named(
+export const FILE_METHOD = enumOf(
   'setDir',
   'getDir',
   'openDir',
@@ -22,7 +22,7 @@ export const FILE_METHOD = named(
 );
 export type FILE_METHOD = ValueOf<typeof FILE_METHOD>;
 
-export const IMG_TYPE = named('PNG', 'JPEG', 'JPG');
+export const IMG_TYPE = enumOf('PNG', 'JPEG', 'JPG');
 export type IMG_TYPE = ValueOf<typeof IMG_TYPE>;
 
 /** Folders below the client's local data folder; a "/" at the end stays at the end of the path. */

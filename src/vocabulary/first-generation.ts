@@ -2,11 +2,11 @@
  * The names of the host object's first generation. Pages of the service were written for exactly these texts: odd
  * capitals, doubled spellings and one trailing blank are part of them.
  */
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
 /** What pages without isolation can call. */
 export const DacetClientInvokeMethod = {
-  ...named(
+  ...enumOf(
     'TESTMETHOD',
     'GoClassRoom',
     'FeStorageLocalData',
@@ -88,7 +88,7 @@ export type DacetClientInvokeMethod = ValueOf<typeof DacetClientInvokeMethod>;
 
 /** Names under which answers and events reach a page. */
 export const DacetClientListenMethod = {
-  ...named(
+  ...enumOf(
     'TESTMETHOD',
     'RetIsSupportEyepro',
     'RetOSVersion',
@@ -233,5 +233,5 @@ export type IsolatedMethod =
   | 'crashReport'
   | 'goBack';
 
-export const LECTURE_DOWNLOAD = named('startDownload', 'stopDownload', 'downloadNotes');
+export const LECTURE_DOWNLOAD = enumOf('startDownload', 'stopDownload', 'downloadNotes');
 export type LectureDownloadMethod = ValueOf<typeof LECTURE_DOWNLOAD>;

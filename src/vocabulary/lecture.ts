@@ -1,5 +1,5 @@
 import type { ContainerPackage, PackageFolder } from './courseware';
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
 /** Notices between a running class and its room page. */
 export const IpcLectureUpdateChannel = {
@@ -7,7 +7,7 @@ export const IpcLectureUpdateChannel = {
   RENDERTOMAIN: 'RoomRenderUpdate2Main',
 } as const;
 
-export const ILectureUpdateEventName = named(
+export const ILectureUpdateEventName = enumOf(
   /** Status of the download of a question's package, while a signal waits for that package. */
   'SIGNAL_RESOURCE_INTERCEPT',
   /** Which of the containers that stay for the whole class have started. */

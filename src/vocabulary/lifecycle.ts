@@ -1,4 +1,4 @@
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
 /**
  * Events that the main process announces on its lifecycle hub. The event's name is the value, not the member's name.
@@ -37,7 +37,7 @@ export const IAppGlobalEventEnumV2 = {
 export type IAppGlobalEventEnumV2 = ValueOf<typeof IAppGlobalEventEnumV2>;
 
 /** The hooks of the application object. */
-export const ILifeCycleEnum = named(
+export const ILifeCycleEnum = enumOf(
   'setup',
   'appReady',
   'indexLaunched',
@@ -56,7 +56,7 @@ export const ILifeCycleEnum = named(
 );
 export type ILifeCycleEnum = ValueOf<typeof ILifeCycleEnum>;
 
-export const IAPPStageEnum = named(
+export const IAPPStageEnum = enumOf(
   'NORMAL',
   'START_UP',
   'APP_READY',
@@ -68,5 +68,5 @@ export const IAPPStageEnum = named(
 export type IAPPStageEnum = ValueOf<typeof IAPPStageEnum>;
 
 /** The two kinds of request that go through the stage machine (`src/classroom/entry`). */
-export const IEntryEnum = named('GoClassRoomEntry', 'ExitRoomEntry');
+export const IEntryEnum = enumOf('GoClassRoomEntry', 'ExitRoomEntry');
 export type IEntryEnum = ValueOf<typeof IEntryEnum>;

@@ -1,4 +1,4 @@
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
 /** Names of the points sent to the performance-monitoring service. */
 export const IAPMToolPointName = {
@@ -106,7 +106,7 @@ export const VERSION = { old: 1, new: 2 } as const;
 export type VERSION = ValueOf<typeof VERSION>;
 
 /** Process kind handed to the native crash monitor. */
-export const CrashType = named('MainProcess', 'BeforeClass', 'V1', 'V2', 'BV');
+export const CrashType = enumOf('MainProcess', 'BeforeClass', 'V1', 'V2', 'BV');
 export type CrashType = ValueOf<typeof CrashType>;
 
 /** Kinds of marks that pages send. */

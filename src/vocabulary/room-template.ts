@@ -1,7 +1,7 @@
 /** How the service sets up a classroom: the student template with its interaction and style configurations. */
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
-export const StudentTplConfKey = named(
+export const StudentTplConfKey = enumOf(
   'selfDomain',
   'memberDomain',
   'funcDomainType',

@@ -1,4 +1,4 @@
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
 /** An enum, because that also has the names by number: `RoomType[121]` is "MIX_ROOM". */
 export enum RoomType {
@@ -12,7 +12,7 @@ export enum RoomType {
 }
 
 /** Who asks to leave a class. */
-export const ExitRoomType = named(
+export const ExitRoomType = enumOf(
   'fromActionV1',
   'fromActionV1Playback',
   'fromActionV2',

@@ -1,4 +1,4 @@
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
 export const responseCode = {
   SUCCESS: 200,
@@ -14,7 +14,7 @@ export const responseCode = {
 export type responseCode = ValueOf<typeof responseCode>;
 
 /** Which set of request-domain rules is fetched: before class, or in class. */
-export const CourseStatus = named('Front', 'Ing');
+export const CourseStatus = enumOf('Front', 'Ing');
 export type CourseStatus = ValueOf<typeof CourseStatus>;
 
 /** Store key of the rules in force. */

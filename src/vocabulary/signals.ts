@@ -1,4 +1,4 @@
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
 /** `sig_ss`: a change, or the whole state. */
 export const SignalSSType = { normal: 1, snapshot: 2 } as const;
@@ -55,7 +55,7 @@ export const SignalManagerIpcEvent = {
 export type SignalManagerIpcEvent = ValueOf<typeof SignalManagerIpcEvent>;
 
 /** How a signal reaches the client: messages and notes over the connection, or a recorded file. */
-export const SOCKET_CHANNEL = named('NORMAL', 'NOTE', 'LOCAL');
+export const SOCKET_CHANNEL = enumOf('NORMAL', 'NOTE', 'LOCAL');
 export type SOCKET_CHANNEL = ValueOf<typeof SOCKET_CHANNEL>;
 
 /** Travels with every list of signals. */
@@ -67,7 +67,7 @@ export interface DeliveryOptions {
 }
 
 /** Events of the long connection. */
-export const LCS_EVENT = named(
+export const LCS_EVENT = enumOf(
   'LCS_INIT',
   'LCS_ON_MESSAGE',
   'LCS_HAS_CONNECTED',
@@ -79,7 +79,7 @@ export const LCS_EVENT = named(
 export type LCS_EVENT = ValueOf<typeof LCS_EVENT>;
 
 /** Events of the signal pipeline. */
-export const SP_EVENT = named('SP_INIT', 'SP_ON_MESSAGE', 'SP_ON_FINISHED', 'SP_DEV_SEND');
+export const SP_EVENT = enumOf('SP_INIT', 'SP_ON_MESSAGE', 'SP_ON_FINISHED', 'SP_DEV_SEND');
 export type SP_EVENT = ValueOf<typeof SP_EVENT>;
 
 /** Steps of the signal players, and how far ahead of the media time notes play; in milliseconds. */

@@ -1,5 +1,5 @@
 /** A table in which every value is the member's own name. */
-export function named<const Name extends string>(...names: Name[]): { readonly [N in Name]: N } {
+export function enumOf<const Name extends string>(...names: Name[]): { readonly [N in Name]: N } {
   return Object.fromEntries(names.map(name => [name, name])) as { [N in Name]: N };
 }
 

@@ -1,4 +1,4 @@
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
 /** What a check for updates is told: the lifecycle event that asks for it, and the user or the lesson. */
 export interface UpdateEvent {
@@ -25,11 +25,11 @@ export const IUpdateStatus = {
 } as const;
 export type IUpdateStatus = ValueOf<typeof IUpdateStatus>;
 
-export const IUpdateDownloadPkgStatus = named('ERROR', 'PROGRESS', 'SUCCESS');
+export const IUpdateDownloadPkgStatus = enumOf('ERROR', 'PROGRESS', 'SUCCESS');
 export type IUpdateDownloadPkgStatus = ValueOf<typeof IUpdateDownloadPkgStatus>;
 
 /** One-way channels between the update page and the main process. */
-export const IUpdateViewChannel = named(
+export const IUpdateViewChannel = enumOf(
   // from the page
   'UPDATE_EXIT_APP',
   'UPDATE_SHOW_MAIN',

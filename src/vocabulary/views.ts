@@ -1,4 +1,4 @@
-import { named, type ValueOf } from './table';
+import { enumOf, type ValueOf } from './table';
 
 /** Whether a page is a window's own page or a view over it. */
 export const ContainerFlag = { BW: 'browserWindow', BV: 'browserView' } as const;
@@ -20,24 +20,24 @@ export const BrowserViewNameAlias = {
 export type BrowserViewNameAlias = ValueOf<typeof BrowserViewNameAlias>;
 
 /** How a view that was created elsewhere is made known to a window's view manager. */
-export const RegisterOtherBrowserViewType = named('ADD', 'DESTORY');
+export const RegisterOtherBrowserViewType = enumOf('ADD', 'DESTORY');
 export type RegisterOtherBrowserViewType = ValueOf<typeof RegisterOtherBrowserViewType>;
 
 /** The name under which the classroom window itself is reported. */
 export const MainWindowOptions = { NAME: 'mainWindow' } as const;
 
-export const BrowserViewType = named('UIBV', 'COMMONACT', 'CONTAINER', 'ROOM', 'OTHER');
+export const BrowserViewType = enumOf('UIBV', 'COMMONACT', 'CONTAINER', 'ROOM', 'OTHER');
 export type BrowserViewType = ValueOf<typeof BrowserViewType>;
 
 /** Views stacked over the home window. */
-export const BEFORE_BROWSERVIEW_TYPE = named('MAIN_WINDOW', 'COMMON_BV', 'CODE_BV');
+export const BEFORE_BROWSERVIEW_TYPE = enumOf('MAIN_WINDOW', 'COMMON_BV', 'CODE_BV');
 export type BEFORE_BROWSERVIEW_TYPE = ValueOf<typeof BEFORE_BROWSERVIEW_TYPE>;
 
 /** Kinds of dialogs; the first is an alert. */
 export const MODAL_TYPE = { liveVUVShowCommonAlertView: 0, default: 1, ImgDialog: 2 } as const;
 
 /** Events between the home window, the views over it and the main process. */
-export const BEFORE_EVENT_NAME = named(
+export const BEFORE_EVENT_NAME = enumOf(
   'BEFORE_BV_OPEN',
   'LOAD_URL_BY_COMMON_BV',
   'BEFORE_CURRENT_BV_CLOSE',

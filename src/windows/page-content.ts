@@ -18,7 +18,7 @@ export const SHOWS_SOMETHING = `document.documentElement?.getClientRects().lengt
 )`;
 
 /** True if the server has answered with an error. */
-export const IS_REFUSAL = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400`;
+export const IS_ERROR_RESPONSE = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400`;
 
 /**
  * True if the connection has failed for a script or style sheet from the page's own host: its status is 0 then. False

@@ -8,7 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { click, hover } from '../../driver/input';
-import { pending } from '../../src/base/tools/pending';
+import { createDeferred } from '../../src/base/tools/deferred';
 import type { EngineSession } from '../../src/shell/engine/session';
 import type { ShellPage } from '../../src/shell/pages/page';
 import type { Page, PageEvents, View, Window } from '../../src/shell/types';
@@ -90,7 +90,7 @@ test('a page that hangs is reported, and another page can replace it', async () 
 /** The page is on its way to its next document, which doesn't come until the answer is called. */
 async function startLoading(page: Page): Promise<() => void> {
   const { hooks } = real.shell.network;
-  const { promise, resolve } = pending();
+  const { promise, resolve } = createDeferred();
   hooks.onBeforeRequest(() => promise.then(() => ({})));
   page.reload();
   await expect.poll(() => (page as ShellPage).isWaitingForDocument).toBe(true);

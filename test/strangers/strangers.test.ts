@@ -960,7 +960,7 @@ test("a stranger's last words don't stay in memory", () => {
   const onQuestion = vi.spyOn(port, 'onQuestion');
   // Nested frames can find out the secret.
   const word = { secret: port.secret, text: '["send","last-word-1","word"]\n[]', isRootFrame: false };
-  for (const origin of [STRANGER, HOME]) port.hearLastWord(word, origin, '');
+  for (const origin of [STRANGER, HOME]) port.receiveLastWord(word, origin, '');
   expect(onQuestion.mock.calls.map(([{ frame }]) => frame.url)).toEqual([`${HOME}/`]);
   // They may also come through the engine.
   const [[question]] = onQuestion.mock.calls as [Parameters<typeof port.onQuestion>];

@@ -20,8 +20,8 @@ const request = {
 await userSettingManager.initialize();
 console.log('ready');
 for (let round = 0; ; round++) {
-  const result = await new LectureDownloader(request, { progress() {}, info() {} }).start();
-  if (result.is === 'whole') {
+  const result = await new LectureDownloader(request, { onProgress() {}, onInfo() {} }).start();
+  if (result.outcome === 'whole') {
     cacheOfflineData2LocalData({ ...request, ...result.file, status: ILectureDownloadListStatus.FINISH });
     localData.flushSync();
     console.log('whole');

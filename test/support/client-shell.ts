@@ -8,7 +8,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { vi } from 'vitest';
 import { withPublicHosts } from '../../service/public-hosts';
-import { allPlayedBy } from '../../src/config/endpoints';
+import { allEndpointsAt } from '../../src/config/endpoints';
 
 const CONFIG = fileURLToPath(new URL('../../config/appConfig/runtime.json', import.meta.url));
 
@@ -27,7 +27,7 @@ export async function prepareShell({ service, config, files = {} }: ShellSetting
   const runtime = {
     ...withPublicHosts(JSON.parse(await readFile(CONFIG, 'utf8'))),
     appHost: service,
-    endpoints: allPlayedBy(service),
+    endpoints: allEndpointsAt(service),
     ...config,
   };
   for (const [name, content] of Object.entries({

@@ -319,7 +319,7 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
 }
 
 /** Everything that was made since the last `resetFakeShell`. */
-export const made = {
+export const created = {
   windows: [] as FakeWindow[],
   views: [] as FakeView[],
   quits: 0,
@@ -358,13 +358,13 @@ export function blockingRequestFromPage(page: FakePage, channel: string, ...args
 }
 
 export function resetFakeShell(): void {
-  Object.assign(made, { windows: [], views: [], quits: 0, prepareView: () => {} });
+  Object.assign(created, { windows: [], views: [], quits: 0, prepareView: () => {} });
   listeners.clear();
   handlers.clear();
   syncHandlers.clear();
 }
 
-const openWindows = () => made.windows.filter(window => !window.isDestroyed);
+const openWindows = () => created.windows.filter(window => !window.isDestroyed);
 
 /** The folder of all folders below, a new one for each test file. `own-settings.ts` deletes it after the run. */
 let rootFolder: string | undefined;
@@ -387,19 +387,19 @@ export const fakeShell = {
       return false;
     },
     quit: () => {
-      made.quits++;
+      created.quits++;
     },
   },
   windows: {
     create(options?: WindowOptions) {
       const window = new FakeWindow(options);
-      made.windows.push(window);
+      created.windows.push(window);
       return window;
     },
     createView(options?: PageOptions) {
       const view = new FakeView(options);
-      made.views.push(view);
-      made.prepareView(view);
+      created.views.push(view);
+      created.prepareView(view);
       return view;
     },
     all: openWindows,

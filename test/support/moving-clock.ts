@@ -38,7 +38,7 @@ export class MovingClock implements Clock {
   }
 
   /** The client learns the service's time from an answer. */
-  heardFromService(): void {
+  learnServiceTime(): void {
     this.knownError = this.error;
   }
 

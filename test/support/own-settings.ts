@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { withPublicHosts } from '../../service/public-hosts';
-import { CONFIG } from '../../src/update/hot/resources';
+import { CONFIG_PATH } from '../../src/update/hot/resources';
 import { removeFolder } from './remove-folder';
 
 /**
@@ -12,7 +12,7 @@ import { removeFolder } from './remove-folder';
 export default function setup(): void {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-settings-'));
   const config = join(folder, 'runtime.json');
-  writeFileSync(config, JSON.stringify(withPublicHosts(JSON.parse(readFileSync(CONFIG, 'utf8')))));
+  writeFileSync(config, JSON.stringify(withPublicHosts(JSON.parse(readFileSync(CONFIG_PATH, 'utf8')))));
   Object.assign(process.env, { XDG_CONFIG_HOME: folder, APPDATA: folder, VELMORA_RUNTIME_CONFIG: config });
   // By then no test process writes into it any more.
   process.once('exit', () => removeFolder(folder));

@@ -8,7 +8,7 @@ export class PlayedHost implements HostWindowAdaptor {
   readonly views = new Map<string, FakePage>();
   readonly pages: FakePage[] = [];
   /** What a page has been told: hooks and signals, in order. */
-  readonly told: string[] = [];
+  readonly received: string[] = [];
   readonly scripts: string[] = [];
   behaviour: (page: FakePage, hook: Hooks) => void = finish;
 
@@ -33,14 +33,14 @@ export class PlayedHost implements HostWindowAdaptor {
   private hear(page: FakePage, script: string): void {
     this.scripts.push(script);
     const hook = /triggerHook\('(\w+)'/.exec(script)?.[1] as Hooks | undefined;
-    this.told.push(hook ?? script.replace(/^void /, ''));
+    this.received.push(hook ?? script.replace(/^void /, ''));
     if (hook) this.behaviour(page, hook);
   }
 }
 
 export const finish = (page: FakePage, hookName: Hooks) => sendFromPage(page, 'hookFinished', { hookName });
 /** Answers every hook but these. */
-export const allBut =
+export const finishAllExcept =
   (...silent: Hooks[]) =>
   (page: FakePage, hook: Hooks) => {
     if (!silent.includes(hook)) finish(page, hook);

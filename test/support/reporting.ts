@@ -8,7 +8,7 @@ export interface SentRequest {
 }
 
 /** What `netRequest` was asked, and how it answers. */
-export const wire = {
+export const fakeNetwork = {
   sent: [] as SentRequest[],
   answer: async (_url: URL): Promise<{ status: number; body: string }> => ({
     status: 200,
@@ -18,8 +18,8 @@ export const wire = {
 
 export async function netRequest(url: string, options: NetRequestOptions = {}): Promise<NetResponse> {
   const address = new URL(url);
-  wire.sent.push({ url: address, record: JSON.parse(String(options.body ?? '{}')) });
-  const { status, body } = await wire.answer(address);
+  fakeNetwork.sent.push({ url: address, record: JSON.parse(String(options.body ?? '{}')) });
+  const { status, body } = await fakeNetwork.answer(address);
   const response = new Response(body, { status });
   return {
     status,

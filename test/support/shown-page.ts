@@ -24,15 +24,15 @@ const SDK_GLOBALS = ['NATIVE_CALLBACK', 'callbackList', '__jsBridge', 'extroActi
 let timers: NodeJS.Timeout[] = [];
 
 /**
- * Loads a new copy of the SDK into a page. In the result, `asked` has the actions that went to the page around it,
+ * Loads a new copy of the SDK into a page. In the result, `sentActions` has the actions that went to the page around it,
  * `messages` those that went to an app, and `frames` the hidden frames by which the SDK requests addresses.
  */
 export async function showPage<Sdk>(load: () => Promise<Sdk>, host: Host) {
   const { userAgent, origin = 'https://www.velmora.example', search = '', isRelayed = true } = host;
-  const asked: Asked[] = [];
+  const sentActions: Asked[] = [];
   const frames: { src: string }[] = [];
   const messages: Any[] = [];
-  const relay = (...call: Asked) => void asked.push(call);
+  const relay = (...call: Asked) => void sentActions.push(call);
   const page = {
     navigator: { userAgent },
     location: { origin, search, host: new URL(origin).host, href: `${origin}/${search}` },
@@ -57,5 +57,5 @@ export async function showPage<Sdk>(load: () => Promise<Sdk>, host: Host) {
   const sdk = await load();
   timers = timerSpy.mock.results.map(({ value }) => value);
   timerSpy.mockRestore();
-  return { sdk, asked, frames, messages, globals };
+  return { sdk, sentActions, frames, messages, globals };
 }

@@ -91,7 +91,14 @@ export function studentInClass({ clock, facts, logFolder, ...options }: StudentO
   const connection = new SocketManager({ ...needs, roomFacts: () => facts });
   const trace = async (signal: ClassSignal, code: number, channel: string) =>
     void traces.push({ signal, code, channel });
-  const routing = new SignalPlayerManager({ clock, filter, forwarder, trace, lcs, signals });
+  const routing = new SignalPlayerManager({
+    clock,
+    filter,
+    forwarder,
+    trace,
+    lcsBus: lcs,
+    signalBus: signals,
+  });
   const window = new RoomWindow();
 
   return {

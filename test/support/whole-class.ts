@@ -46,7 +46,7 @@ export class WholeClass {
   }
 
   /** Paths that were asked over HTTP. */
-  get asked(): string[] {
+  get requestedPaths(): string[] {
     return this.service!.requests.map(({ path }) => path);
   }
 
@@ -74,7 +74,7 @@ export class WholeClass {
     const cancelTimeout = this.clock.after(timeout, () => controller.abort());
     try {
       const response = await fetch(url, { ...(options as RequestInit), signal: controller.signal });
-      this.clock.heardFromService();
+      this.clock.learnServiceTime();
       const date = new Date(this.clock.trueTime).toUTCString();
       return { headers: { date }, json: () => response.json() };
     } finally {

@@ -1,6 +1,6 @@
 /** Makes one flat record of what the client has stored of a lesson. Missing or invalid parts don't stop the page. */
-import { parsed } from '../../../src/vocabulary/parsed';
-import { type Interaction, interaction, type Settings } from '../../room/data/interaction';
+import { parseJson } from '../../../src/vocabulary/parse-json';
+import { type Interaction, interactionOf, type Settings } from '../../room/data/interaction';
 import type { HostRecord } from '../host';
 import { DefaultRoomLayout, type RoomLayout } from './default-layout';
 
@@ -104,14 +104,14 @@ function settingsOf(
 }
 
 /** One entry of the interactions that the service has set for the lesson. */
-export function interactionOf(table: Settings, key: string): Interaction {
-  const entry = interaction(table, key);
+export function loggedInteractionOf(table: Settings, key: string): Interaction {
+  const entry = interactionOf(table, key);
   log('getInteractConf 互动-指定互动-配置信息 name valid value', entry.name, entry.valid, entry.value);
   return entry;
 }
 
 function ratioOf(interactions: Settings, scissorInfo: unknown): RoomRatio {
-  const { cwRatio } = interactionOf(interactions, 'courseware_ratio').value;
+  const { cwRatio } = loggedInteractionOf(interactions, 'courseware_ratio').value;
   const isSitRoom169 = cwRatio === CoursewareRatio['16:9'];
   const isSitRoom43 = cwRatio === CoursewareRatio['4:3'];
   log('getRoomRatioValue 课件比例', isSitRoom43, isSitRoom169);
@@ -138,7 +138,7 @@ export interface Scissor {
 export function scissorOf(scissorInfo: unknown): Scissor {
   const isText = typeof scissorInfo === 'string' && scissorInfo;
   const logError = (error: unknown) => console.error('[FormatterExtInfo] scissorInfo', error);
-  return Object(isText ? parsed(scissorInfo, {}, logError) : scissorInfo);
+  return Object(isText ? parseJson(scissorInfo, {}, logError) : scissorInfo);
 }
 
 /** Undefined unless it has four numbers. */

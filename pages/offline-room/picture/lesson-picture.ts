@@ -1,6 +1,6 @@
 /** Where the lesson's film is seen: the courseware and the teacher are two parts of one picture. */
 import type { FrameRenderer } from '../../../src/bridge/page/media/player-engine';
-import { copyPart, type Part, showVideo, WHOLE } from '../../kit/film-picture';
+import { copyPart, type Part, showVideo, WHOLE_PICTURE } from '../../kit/film-picture';
 import type { OfflineRoomHost } from '../host';
 import type { createCommonData } from '../lesson/common-data';
 import type { LayoutConfigReader } from '../lesson/layout';
@@ -57,7 +57,7 @@ export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) 
 
 /** Lessons without a valid rectangle show the whole picture. */
 function partOf([x = -1, y = -1, width = 0, height = 0]: number[]): Part {
-  return x >= 0 && y >= 0 && width > 0 && height > 0 ? { x, y, width, height } : WHOLE;
+  return x >= 0 && y >= 0 && width > 0 && height > 0 ? { x, y, width, height } : WHOLE_PICTURE;
 }
 
 /** Loads the renderer only here, because the client's own player needs none. */

@@ -1,6 +1,6 @@
 /** The view that this page lies in: as large as the window while there is something to see, else of no size at all. */
 import type { ViewIdentifier } from '../../../src/vocabulary/contracts/second-generation';
-import { parsed } from '../../../src/vocabulary/parsed';
+import { parseJson } from '../../../src/vocabulary/parse-json';
 import { getFullContentSize, type OverlayHost } from './host';
 import { overlayLog } from './logger';
 import type { AiUIInjectMessage } from './vocabulary';
@@ -61,4 +61,4 @@ export class OwnView {
 
 /** A message that can't be read changes nothing. */
 const parseMessage = (text: string): AiUIInjectMessage =>
-  Object(parsed(text, {}, error => overlayLog.error('e', error)));
+  Object(parseJson(text, {}, error => overlayLog.error('e', error)));

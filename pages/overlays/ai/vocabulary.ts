@@ -1,11 +1,11 @@
 /** Messages between the room page of an AI class and the page with its overlays. */
-import { named, type ValueOf } from '../../../src/vocabulary/table';
+import { enumOf, type ValueOf } from '../../../src/vocabulary/table';
 
 /**
  * "Loading" and "Abnormal" draw nothing, but cover the lesson, so that the student can't click in it. "detect" is no
  * overlay: it only tells the page the id and name of its view.
  */
-export const COMMON_UI_TYPE = named(
+export const COMMON_UI_TYPE = enumOf(
   'Loading',
   'Abnormal',
   'Feedback',
@@ -31,7 +31,7 @@ export interface AiUIInjectMessage {
   params?: object;
 }
 
-export const COMMON_UI_ON_ROOM = named(
+export const COMMON_UI_ON_ROOM = enumOf(
   'COMMON_UI_CLOSE',
   'MENU_CHANGE',
   'CLASSOVER_ALIGN',

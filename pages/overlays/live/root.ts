@@ -3,7 +3,7 @@
  * what to show through the global function `UIInject`.
  */
 import { shallowReactive, watch } from 'vue';
-import { parsed } from '../../../src/vocabulary/parsed';
+import { parseJson } from '../../../src/vocabulary/parse-json';
 import type { RoomHost } from '../../room/kernel/host';
 import { RoomLogger } from '../../room/kernel/logger';
 import type { Bounding } from '../../room/overlays/areas';
@@ -92,7 +92,7 @@ export class OverlayRoot {
     this.closeViewWhenEmpty();
     if (params === undefined || params === null) return;
     // They may come as JSON text; any other text stands for itself.
-    const content = typeof params === 'string' ? parsed<unknown>(params, params) : params;
+    const content = typeof params === 'string' ? parseJson<unknown>(params, params) : params;
     const data = (typeof content === 'object' && content ? content : {}) as Params;
     this.bounding = data.bounding as Bounding | undefined;
     if (data.__reset === true) {

@@ -1,5 +1,5 @@
 /** Answers that the service hasn't taken stay in the page's storage, and are shown when the paper is opened again. */
-import { parsed } from '../../../src/vocabulary/parsed';
+import { parseJson } from '../../../src/vocabulary/parse-json';
 import { classPage } from '../class-page';
 import type { EarlierAnswer, ExamPaper } from './paper';
 
@@ -19,7 +19,7 @@ export function forgetAnswers(paper: ExamPaper, takenAnswers: string): void {
 }
 
 export function withKeptAnswers(paper: ExamPaper): ExamPaper {
-  const keptAnswers = parsed<{ longTime: number; examlist: EarlierAnswer[] } | null>(
+  const keptAnswers = parseJson<{ longTime: number; examlist: EarlierAnswer[] } | null>(
     localStorage.getItem(keyOf(paper)),
     null,
   );

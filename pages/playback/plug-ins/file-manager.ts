@@ -39,7 +39,7 @@ export const fileManager: PlugIn = (_element, sendAnswer) => {
   const methods: Record<string, (parameters: Parameters) => Promise<Answer>> = {
     getImgDir: async () => ({ getImgDir: await folderOf(FILE_DIR.screenShot) }),
     checkDiskSpace: async () => freeSpaceIn(await folderOf(FILE_DIR.cacheVideo)),
-    getTotalCache: async ({ uid }) => ({ fileList: (await downloads.lessons(uid)) ?? [] }),
+    getTotalCache: async ({ uid }) => ({ fileList: (await downloads.listLessons(uid)) ?? [] }),
     async removeItem({ uid, fileList }) {
       const ids = fileList.map(({ id }) => String(id));
       const removedIds = await downloads.remove(uid, ids);

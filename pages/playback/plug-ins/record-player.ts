@@ -2,7 +2,7 @@
 import { pictureOf } from '../../../src/bridge/page/media/frame-picture';
 import { PlayerEngine, PlayerStatus } from '../../../src/bridge/page/media/player-engine';
 import type { DacetHost } from '../../kit/dacet-client';
-import { copyPart, type Part, showVideo, WHOLE } from '../../kit/film-picture';
+import { copyPart, type Part, showVideo, WHOLE_PICTURE } from '../../kit/film-picture';
 import type { PlugIn, SendAnswer } from './plug-in';
 
 type Layout = Partial<Record<`${'stream' | 'head'}_${'x' | 'y' | 'w' | 'h'}`, number>>;
@@ -125,7 +125,7 @@ function startPlayer(
   });
 
   const hasLayout = parameters.stream_w !== undefined;
-  showVideo(element, video, hasLayout ? partOf(parameters, 'stream') : WHOLE, 'contain');
+  showVideo(element, video, hasLayout ? partOf(parameters, 'stream') : WHOLE_PICTURE, 'contain');
   if (hasLayout && headElement) copyPart(headElement, video, partOf(parameters, 'head'), 'contain');
   void player.pullAndPlay(1, {
     cdn_url: parameters.url,

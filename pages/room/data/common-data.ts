@@ -7,7 +7,7 @@ import { ownClassData } from '../../../src/bridge/page/room/own-class-data';
 import type { RoomHost } from '../kernel/host';
 import { isEnterPage, RoomEnv } from '../kernel/room-env';
 import { DEFAULT_CLASS_DATA } from './default-class-data';
-import { type Interaction, interaction, type Settings } from './interaction';
+import { type Interaction, interactionOf, type Settings } from './interaction';
 import { RoomStorageKey } from './storage';
 
 /** Members that older clients may lack. */
@@ -208,7 +208,7 @@ export class CommonDataReader {
     getStyleConfValue: key => this.tableEntry('getStyleConfValue', 'getStyleConfAll', key),
     getStudentTplConf: key => this.tableEntry('getStudentTplConf', 'getStudentTplConfAll', key),
     getInteractConf: key => {
-      const entry = interaction(this.table('getInteractConfAll'), key);
+      const entry = interactionOf(this.table('getInteractConfAll'), key);
       this.count(this.cacheHits, entry.name);
       this.trace('getInteractConf', key, entry);
       return entry;

@@ -1,4 +1,4 @@
-import { parsed } from '../../../src/vocabulary/parsed';
+import { parseJson } from '../../../src/vocabulary/parse-json';
 import { SwitchStatus } from '../../../src/vocabulary/room-template';
 
 export type Settings = Record<string, unknown>;
@@ -9,13 +9,13 @@ export interface Interaction {
 }
 
 /** An interaction that the table lacks is hidden. */
-export function interaction(table: Settings | undefined, key: string): Interaction {
+export function interactionOf(table: Settings | undefined, key: string): Interaction {
   const missing = { name: `字段不存在-${key}`, valid: SwitchStatus.HIDE, value: '{}' };
   const { name, valid, value } = (table?.[key] || missing) as typeof missing;
   return { name, valid, value: settingsIn(value) };
 }
 
 function settingsIn(text: unknown): Settings {
-  const value = typeof text === 'string' && parsed<unknown>(text, {});
+  const value = typeof text === 'string' && parseJson<unknown>(text, {});
   return value && typeof value === 'object' ? (value as Settings) : {};
 }

@@ -1,7 +1,7 @@
 /** The log of classroom pages, by module. The page's console is written to the client's log files. */
-import { named, type ValueOf } from '../../../src/vocabulary/table';
+import { enumOf, type ValueOf } from '../../../src/vocabulary/table';
 
-export const StuLoggerModule = named(
+export const StuLoggerModule = enumOf(
   'pages',
   'request',
   'signal',

@@ -1,8 +1,8 @@
 /** Keyed events that any page of a classroom window sends to all of them. */
-import { named, type ValueOf } from '../../../src/vocabulary/table';
+import { enumOf, type ValueOf } from '../../../src/vocabulary/table';
 
 export const RoomBusEvent = {
-  ...named(
+  ...enumOf(
     'SEEK_TO',
     'LOAD_FAIL_REFRESH',
     'MY_VIDEO_CAMERA_RELEASE',

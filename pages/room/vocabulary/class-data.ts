@@ -2,7 +2,7 @@
  * Constants of a class's data that only its pages use; those shared with the main process are in `src/vocabulary`. Many
  * are for pages of the service, and nothing here reads them.
  */
-import { named, type ValueOf } from '../../../src/vocabulary/table';
+import { enumOf, type ValueOf } from '../../../src/vocabulary/table';
 import { ViewId as HostViewId } from '../../../src/vocabulary/views';
 
 export {
@@ -73,7 +73,7 @@ export const InteractionCardId = {
 } as const;
 
 /** Keys of the class's general data. */
-export const COMMON_BIZ_KEY = named(
+export const COMMON_BIZ_KEY = enumOf(
   'OPERATED_SIGNAL_CACHE_KEY',
   'isnm',
   'LOADING_ANIMATION_TYPE',
@@ -85,7 +85,7 @@ export const COMMON_BIZ_KEY = named(
 );
 
 /** Switches of a class; an entry is {name, status}, and status 1 means on. */
-export const SwitchConfigName = named(
+export const SwitchConfigName = enumOf(
   'isNewInteractResult',
   'isNewLabelResult',
   'stopClassHeartbeat',
@@ -137,7 +137,7 @@ export const ViewModuleName = {
 } as const;
 export const TeacherPose = { stand: 1, sit: 2 } as const;
 export const RoomRatioCode = { '16:9': 1, '4:3': 2 } as const;
-export const RoomRatioText = named('16:9', '4:3');
+export const RoomRatioText = enumOf('16:9', '4:3');
 export const ViewCarrier = { IFRAME: 0, BV: 1 } as const;
 export const ViewLifeStage = { beforeCreate: 0, created: 1, createError: 2, destroy: 3 } as const;
 

@@ -2,7 +2,7 @@
  * How classroom pages name what they ask of the client, and the events with which it answers. Most names are for pages
  * of the service.
  */
-import { named } from '../../../src/vocabulary/table';
+import { enumOf } from '../../../src/vocabulary/table';
 
 /** The client's own names begin with a small letter. */
 function methods<const Name extends string>(...names: Name[]) {
@@ -37,16 +37,16 @@ export const RoomInvokeMethod = {
     'GetMemoryData',
     'markPoint',
   ),
-  ...named('PCStageSwitch', 'DownloadTheme', 'EV2SetFullScreen'),
+  ...enumOf('PCStageSwitch', 'DownloadTheme', 'EV2SetFullScreen'),
 } as const;
 
 export const ZozodAdvokeMethod = {
   ...common,
   ...methods('CloseClassWindow', 'watchSignalContainerChange'),
-  ...named('EV2ReadyPage'),
+  ...enumOf('EV2ReadyPage'),
 } as const;
 
-export const D3DInvokeMethod = named(
+export const D3DInvokeMethod = enumOf(
   'getNativeWindowHandleID',
   'createD3DChildWindow',
   'destoryD3DChildWindow',

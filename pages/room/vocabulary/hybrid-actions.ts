@@ -1,5 +1,5 @@
 /** What a view asks of the classroom page. The name comes back with the result as `actionName`. */
-import { named, type ValueOf } from '../../../src/vocabulary/table';
+import { enumOf, type ValueOf } from '../../../src/vocabulary/table';
 
 export const HybridActionName = {
   request: 'httpRequst',
@@ -25,7 +25,7 @@ export const HybridActionName = {
   CameraRelease: 'cameraRelease',
   CameraUpload: 'cameraUpload',
   GetPowerMode: 'getPowerMode',
-  ...named(
+  ...enumOf(
     'webExit',
     'exitH5',
     'getBaseMixInfo',

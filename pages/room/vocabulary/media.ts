@@ -1,15 +1,15 @@
 /** Constants for the video and sound of a classroom page. Most are for pages of the service. */
-import { named, type ValueOf } from '../../../src/vocabulary/table';
+import { enumOf, type ValueOf } from '../../../src/vocabulary/table';
 
 export const RtcRole = { HOST: 0, AUDIENCE: 1, MONITOR: 2 } as const;
 export const RtcStreamMode = { RTC: 0, RTC_LIVE: 1, RTC_RTMP: 2, RTMP: 3 } as const;
-export const RtcQuality = named('high', 'standard', 'ultra', 'auto');
-export const VideoDefinition = named('HD', 'SD', 'FHD', 'AUTO');
+export const RtcQuality = enumOf('high', 'standard', 'ultra', 'auto');
+export const VideoDefinition = enumOf('HD', 'SD', 'FHD', 'AUTO');
 export type VideoDefinition = ValueOf<typeof VideoDefinition>;
 export const RtcScene = { LIVE: 0, MEETING: 1 } as const;
 export const RtcResult = { success: 0, fail: 1 } as const;
 export const RtcMediaKind = { VIDEO: 'video', AUDIO: 'audio' } as const;
-export const RtcStreamCommand = named(
+export const RtcStreamCommand = enumOf(
   'subscribeStream',
   'unSubscribeStream',
   'mutePullAudio',
@@ -20,7 +20,7 @@ export const RtcStreamCommand = named(
   'mute',
 );
 export const RtcStreamEvent = {
-  ...named('initSdkCb', 'subscribeStreamCb', 'onRoomStateChange', 'onVideoDataStatus', 'onPlayStateChange'),
+  ...enumOf('initSdkCb', 'subscribeStreamCb', 'onRoomStateChange', 'onVideoDataStatus', 'onPlayStateChange'),
   onError: 'roomEvent_onError',
 } as const;
 export const RtcInitState = { INIT: 0, SUCCESS: 1, FAIL: 2, PENDING: 3 } as const;

@@ -1,7 +1,7 @@
 /** The overlays of a live classroom: their kinds, how long their views live, and their events. */
-import { named, type ValueOf } from '../../../src/vocabulary/table';
+import { enumOf, type ValueOf } from '../../../src/vocabulary/table';
 
-export const CommonUIType = named(
+export const CommonUIType = enumOf(
   'Preload',
   'Dialog',
   'Toast',
@@ -20,7 +20,7 @@ export const CommonUIType = named(
 export type CommonUIType = ValueOf<typeof CommonUIType>;
 
 /** Events that an overlay page sends to the page that opened it. */
-export const CommonUIEvent = named(
+export const CommonUIEvent = enumOf(
   'onConfirmClick',
   'onCloseClick',
   'createCommonUiBv',
@@ -31,7 +31,7 @@ export const CommonUIEvent = named(
 export type CommonUIEvent = ValueOf<typeof CommonUIEvent>;
 
 /** One lasting view for several kinds, one lasting view for one kind, or a view for each showing. */
-export const CommonUIResidency = named('ResidentMultiple', 'ResidentSingle', 'TransientSingle');
+export const CommonUIResidency = enumOf('ResidentMultiple', 'ResidentSingle', 'TransientSingle');
 export type CommonUIResidency = ValueOf<typeof CommonUIResidency>;
 
 export const COMMON_UI_RESIDENT_MULTIPLE = 'COMMON_UI_RESIDENT_MULTIPLE';

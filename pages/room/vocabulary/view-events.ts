@@ -1,8 +1,8 @@
 /** Events between the pages of a classroom window. */
 import { StyleConfKey as HostStyleConfKey } from '../../../src/vocabulary/room-template';
-import { named, type ValueOf } from '../../../src/vocabulary/table';
+import { enumOf, type ValueOf } from '../../../src/vocabulary/table';
 
-export const RoomViewEvent = named(
+export const RoomViewEvent = enumOf(
   'getCourseContainerSize',
   'listenToStoreChange',
   'listenToEventBusChange',
@@ -44,7 +44,7 @@ export const STORE_CHANGE_EVENTS = ['listenToVuexChange', RoomViewEvent.listenTo
 export const ON_RETURN_DATA = 'OnReturnData';
 
 /** The actions of the store that pages mirror. */
-export const RoomSyncMutation = named(
+export const RoomSyncMutation = enumOf(
   'setScreenShotData',
   'setScreenShotAnimation',
   'setScreenShotPath',
@@ -82,7 +82,7 @@ export const RoomSyncMutation = named(
 export type RoomSyncMutation = ValueOf<typeof RoomSyncMutation>;
 
 /** The host's lecture methods as pages call them. */
-export const LectureMethodName = named(
+export const LectureMethodName = enumOf(
   'lectureBootstrap',
   'lectureStart',
   'lectureClose',
@@ -93,9 +93,9 @@ export const LectureMethodName = named(
 );
 export const LectureUpdateEvent = {
   INTERCEPT: 'SIGNAL_RESOURCE_INTERCEPT',
-  ...named('IDLE_DOWNLOAD_FINISH', 'INIT_CONTAINER_SETUP', 'CONTAINER_TIMEOUT', 'CONTAINER_CRASH'),
+  ...enumOf('IDLE_DOWNLOAD_FINISH', 'INIT_CONTAINER_SETUP', 'CONTAINER_TIMEOUT', 'CONTAINER_CRASH'),
 } as const;
-export const LectureRetryEvent = named('RETRY_TID_RESOURCE_INTERCEPT');
+export const LectureRetryEvent = enumOf('RETRY_TID_RESOURCE_INTERCEPT');
 
 /** The entries of the service's style configuration that classroom pages read: the host's, and some of their own. */
 export const StyleConfKey = {
@@ -104,7 +104,7 @@ export const StyleConfKey = {
   fullscreenSwitch: 'fullscreen_switch',
   claritySwitchV2: 'clarity_switch_v2',
   containerConf: 'container_conf',
-  ...named(
+  ...enumOf(
     'live_mark_entry',
     'live_mark_entry_live',
     'live_mark_list',

@@ -1,6 +1,6 @@
 /** Masks students' telephone numbers in records, if the service asks for it. */
 import { md5 } from 'js-md5';
-import { parsed } from '../../../src/vocabulary/parsed';
+import { parseJson } from '../../../src/vocabulary/parse-json';
 import { recordOf } from '../../native/record-of';
 import { type Fields, isRecord } from '../records';
 
@@ -28,6 +28,6 @@ export const recEncode = (record: Fields): Fields =>
 function maskValue(value: unknown): unknown {
   if (isRecord(value)) return recEncode(value);
   if (typeof value !== 'string') return value;
-  const inner = parsed<unknown>(value, undefined);
+  const inner = parseJson<unknown>(value, undefined);
   return isRecord(inner) ? JSON.stringify(recEncode(inner)) : dataMasker.encryptCol(value);
 }

@@ -1,4 +1,4 @@
-import { parsed } from '../../../src/vocabulary/parsed';
+import { parseJson } from '../../../src/vocabulary/parse-json';
 import { type Fields, hasValue, isRecord } from '../records';
 
 export interface RequestOptions {
@@ -69,7 +69,7 @@ async function send(options: RequestOptions, signal?: AbortSignal): Promise<Outc
     signal,
   });
   const text = await response.text();
-  return { isSuccess: response.ok, result: parsed<unknown>(text, text) ?? text, response };
+  return { isSuccess: response.ok, result: parseJson<unknown>(text, text) ?? text, response };
 }
 
 /** Fields without a value are left out; a list is written as its items with commas. */

@@ -1,5 +1,5 @@
 /** Fetches the project's rules, and turns the page's events into the records that the rules describe. */
-import { parsed } from '../../../src/vocabulary/parsed';
+import { parseJson } from '../../../src/vocabulary/parse-json';
 import { recordOf } from '../../native/record-of';
 import { appAround } from '../../page/environment';
 import { attempt, statsConsole } from '../console';
@@ -152,7 +152,7 @@ export class Composer {
   private async loadRules(fileName: string, md5: unknown): Promise<void> {
     const { config, platform } = this.needs;
     const storeKey = `${config.zpID}_cache_rules`;
-    const storedRules = parsed<unknown>(platform.getStore(storeKey), undefined);
+    const storedRules = parseJson<unknown>(platform.getStore(storeKey), undefined);
     if (isRecord(storedRules) && storedRules.md5 === md5 && this.useRules(storedRules.data)) {
       statsConsole.log('已加载并使用缓存配置');
       return;

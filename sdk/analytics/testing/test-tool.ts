@@ -2,7 +2,7 @@
  * Runs of testers. The tracking platform gives each tester a number, the connect code. During a run all records carry
  * this code as the client's id, and each step of every event is reported to the platform.
  */
-import { parsed } from '../../../src/vocabulary/parsed';
+import { parseJson } from '../../../src/vocabulary/parse-json';
 import { statsConsole } from '../console';
 import type { StatsCore } from '../core';
 import { ReadyGate } from '../ready-gate';
@@ -220,7 +220,7 @@ export class QaTestTool {
   }
 
   private storedRun(): { i: string; curCuid: number; time: string } | undefined {
-    const run = parsed<unknown>(this.core.platform.getStore(RUN_KEY), undefined);
+    const run = parseJson<unknown>(this.core.platform.getStore(RUN_KEY), undefined);
     return isRecord(run) ? (run as ReturnType<QaTestTool['storedRun']>) : undefined;
   }
 }

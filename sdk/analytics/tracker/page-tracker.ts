@@ -1,5 +1,5 @@
 /** Watches the page: when it is shown and hidden, which elements come into sight, what is clicked. */
-import { parsed } from '../../../src/vocabulary/parsed';
+import { parseJson } from '../../../src/vocabulary/parse-json';
 import { attempt, statsConsole } from '../console';
 import type { StatsCore } from '../core';
 import { page } from '../page-globals';
@@ -165,6 +165,6 @@ export class PageTracker {
 /** The list entry that an element shows, if its data attributes hold the list (`qmList`) and the index (`qmIdx`). */
 function itemOf({ qmIdx, qmList }: DOMStringMap): Fields {
   if (!qmIdx || !qmList) return {};
-  const list = parsed<Fields | null>(qmList, null);
+  const list = parseJson<Fields | null>(qmList, null);
   return { qmItem: list?.[qmIdx] ?? {} };
 }

@@ -1,7 +1,7 @@
 /** Reads and writes the data of the current class in the persisted store, for pages and the main process. */
 
 import type { Transferable } from '../../shell/types';
-import { parsed } from '../../vocabulary/parsed';
+import { parseJson } from '../../vocabulary/parse-json';
 import type { KeyValueStore } from '../store/store-document';
 import { isObject } from '../tools/type-guards';
 
@@ -36,7 +36,7 @@ const defaultValue: Readonly<Record<string, unknown>> = {
 /** Texts are read as JSON, except digits that a number can't hold: long ids and versions such as "7.10". */
 function decode(value: unknown): unknown {
   if (typeof value !== 'string') return value;
-  const parsedValue = parsed<unknown>(value, value);
+  const parsedValue = parseJson<unknown>(value, value);
   return typeof parsedValue === 'number' && String(parsedValue) !== value ? value : parsedValue;
 }
 

@@ -10,7 +10,7 @@ import {
   type StyleConfKey,
   SwitchStatus,
 } from '../../vocabulary';
-import { parsed } from '../../vocabulary/parsed';
+import { parseJson } from '../../vocabulary/parse-json';
 import type { KeyValueStore } from '../store/store-document';
 import { isObject } from '../tools/type-guards';
 import { CommonDataFields } from './common-data-fields';
@@ -89,7 +89,7 @@ export class LocalCommonData extends CommonDataFields {
     const missing = { name: `字段不存在-${key}`, valid: SwitchStatus.HIDE, value: {} };
     const { name, valid, value } = this.interactConfAll?.[key] ?? missing;
     console.log('[CommonData] 互动-指定互动-配置信息 name valid value', name, valid, value);
-    return { name, valid, value: parsed(value, {}) };
+    return { name, valid, value: parseJson(value, {}) };
   }
 
   setStyleConfAll(): void {
@@ -220,7 +220,7 @@ export class LocalCommonData extends CommonDataFields {
     if (!info) return {};
     if (typeof info !== 'string') return info;
     // Reading the field has parsed it once already. If it is still a string, it may be JSON within JSON.
-    return parsed(info, undefined, () => console.error('The cropping data is no JSON:', info));
+    return parseJson(info, undefined, () => console.error('The cropping data is no JSON:', info));
   }
 
   /** Takes over what a status message of the class says about the room and its members. */
@@ -327,7 +327,7 @@ export class LocalCommonData extends CommonDataFields {
     const pageRules = this.doubleCloudRules;
     const isEmpty = pageRules === '' || (Array.isArray(pageRules) && pageRules.length === 0);
     const activeRules = isEmpty && this.localData.get(CloudRulesKey.CloudRules);
-    return activeRules ? parsed(activeRules, pageRules) : pageRules;
+    return activeRules ? parseJson(activeRules, pageRules) : pageRules;
   }
 
   getMsgVerId(): Transferable {
@@ -350,5 +350,5 @@ export class LocalCommonData extends CommonDataFields {
 }
 
 function parseConfiguration(text: unknown, label: string): Transferable {
-  return parsed<Transferable>(text, {}, () => console.log(`${label} 解析失败`, text)) ?? {};
+  return parseJson<Transferable>(text, {}, () => console.log(`${label} 解析失败`, text)) ?? {};
 }

@@ -20,7 +20,7 @@ export const keyOf = (name: string, event: string): string =>
 
 const failureMessage = (event: string, reason: string) =>
   `Error occurred in handler for '${event}': ${reason}`;
-export const noHandler = (event: string): string =>
+export const noHandlerMessage = (event: string): string =>
   failureMessage(event, `No handler registered for '${event}'`);
 
 export class EventsCenter {
@@ -83,8 +83,8 @@ export class EventsCenter {
     const results = await Promise.all(
       listOf(keys).map(async key => {
         const handler = this.handlers.get(key);
-        if (!handler) throw { code: 404, message: noHandler(key) };
-        return settled(key, handler, args, true);
+        if (!handler) throw { code: 404, message: noHandlerMessage(key) };
+        return callHandler(key, handler, args, true);
       }),
     );
     return typeof keys === 'string' ? results[0] : results;
@@ -104,7 +104,7 @@ export class EventsCenter {
  * Calls a handler. If it fails, the result is a record that describes the failure. Only `isLocal` adds the error itself,
  * because not every error can be sent to another page.
  */
-export async function settled(
+export async function callHandler(
   event: string,
   handler: NamedListener,
   args: readonly unknown[],

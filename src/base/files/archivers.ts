@@ -7,7 +7,7 @@ import { createGunzip, createGzip } from 'node:zlib';
 import * as tar from 'tar';
 import { openPromise } from 'yauzl';
 import { ZipFile } from 'yazl';
-import { createSpaceReserver } from './unpacking-room';
+import { createSpaceReserver } from './disk-space-guard';
 import { unzip } from './unzip';
 import { nameOfEntry } from './zip-names';
 

@@ -4,7 +4,7 @@ import { extname, join } from 'node:path';
 import { rename, rm } from '../../shell/tools/held-files';
 import { KeyedQueue } from '../tools/keyed-queue';
 import type { ArchiveKind, Archiver } from './archivers';
-import { existenceKind, firstListed } from './file-system';
+import { fileKind, firstListed } from './file-system';
 
 /** Loads the archivers when there is an archive to open: their libraries are large, and a start needs none. */
 async function archiverOf(kind: string): Promise<Archiver | undefined> {
@@ -89,7 +89,7 @@ export async function mergeFolder(from: string, to: string, except?: string): Pr
   for (const entry of await readdir(from, { withFileTypes: true })) {
     if (entry.name === except) continue;
     const [source, target] = [join(from, entry.name), join(to, entry.name)];
-    const targetKind = existenceKind(target);
+    const targetKind = fileKind(target);
     if (entry.isDirectory() && targetKind === 'dir') {
       await mergeFolder(source, target);
     } else {

@@ -32,7 +32,7 @@ function statOf(path: string): Stats | undefined {
   }
 }
 
-export function existenceKind(path: string): FileKind | false {
+export function fileKind(path: string): FileKind | false {
   const stats = statOf(path);
   if (!stats) return false;
   if (stats.isDirectory()) return 'dir';
@@ -107,7 +107,7 @@ export function copyPathSync(from: string, to: string, { overwrite = false }: Co
 
 /** Moves a file or folder, also to another disk, and replaces what is at `to`. */
 export async function movePath(from: string, to: string): Promise<void> {
-  if (!existenceKind(from)) throw new Error(`nothing to move at "${from}"`);
+  if (!fileKind(from)) throw new Error(`nothing to move at "${from}"`);
   const relativePath = relative(to, from);
   if (!relativePath.startsWith('..') && !isAbsolute(relativePath))
     throw new Error(`"${from}" lies in what it would replace`);
@@ -128,8 +128,7 @@ export async function movePath(from: string, to: string): Promise<void> {
 export function renameInPlace(path: string, name: string): void {
   if (basename(name) !== name) throw new Error(`"${name}" is no plain name`);
   const target = join(dirname(path), name);
-  if (existenceKind(path) && existenceKind(target) === 'dir' && !isSameEntry(path, target))
-    removePaths(target);
+  if (fileKind(path) && fileKind(target) === 'dir' && !isSameEntry(path, target)) removePaths(target);
   renameSync(path, target);
 }
 

@@ -2,7 +2,7 @@ import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { EOL } from 'node:os';
 import { dirname } from 'node:path';
 import { compress } from './archives';
-import { existenceKind, removePaths, renameInPlace } from './file-system';
+import { fileKind, removePaths, renameInPlace } from './file-system';
 
 /** A file that grows line by line; a line is in it when `write` returns. */
 export class FileOperation {
@@ -16,7 +16,7 @@ export class FileOperation {
 
   /** False when something is there already. */
   create(path: string): boolean {
-    if (existenceKind(path)) return false;
+    if (fileKind(path)) return false;
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, '');
     return true;
@@ -27,7 +27,7 @@ export class FileOperation {
   }
 
   async zip(zipName: string): Promise<void> {
-    if (!existenceKind(this.filePath)) return;
+    if (!fileKind(this.filePath)) return;
     await compress(this.filePath, zipName, 'zip');
     console.log('打包成功');
   }

@@ -40,13 +40,13 @@ const FAULT_LIMIT = 2;
 const TRIAL_DURATION_MS = 30_000;
 
 /** Name of the global function by which the client reports to the start script, which runs in the same process. */
-export const JUDGE = '__velmoraTrial';
-const globals = globalThis as { [JUDGE]?: (outcome: Outcome) => void };
+export const REPORT_FUNCTION = '__velmoraTrial';
+const globals = globalThis as { [REPORT_FUNCTION]?: (outcome: Outcome) => void };
 
-export const isOnTrial = (): boolean => globals[JUDGE] !== undefined;
+export const isOnTrial = (): boolean => globals[REPORT_FUNCTION] !== undefined;
 
 /** Reports an outcome to the start script. Does nothing when no version is on trial. */
-export const tellTrial = (outcome: Outcome): void => globals[JUDGE]?.(outcome);
+export const reportToTrial = (outcome: Outcome): void => globals[REPORT_FUNCTION]?.(outcome);
 
 export function beginTrial(program: string): void {
   if (isGood(program)) return;
@@ -58,7 +58,7 @@ export function beginTrial(program: string): void {
     if (!isOver && !hasNoHome) note(program, letter);
     isOver = true;
   };
-  globals[JUDGE] = outcome => {
+  globals[REPORT_FUNCTION] = outcome => {
     if (outcome === 'failed') finish(NOTE.wentWrong);
     else if (outcome === 'excused') finish(hasCalled ? NOTE.closedAtHome : NOTE.excused);
     // Nothing is noted, as for a start that was killed, unless the home page comes after all.
@@ -70,14 +70,14 @@ export function beginTrial(program: string): void {
       hasNoHome = false;
     }
   };
-  process.once('exit', () => tellTrial('failed'));
+  process.once('exit', () => reportToTrial('failed'));
   setTimeout(() => finish(hasCalled ? NOTE.good : NOTE.wentWrong), TRIAL_DURATION_MS).unref();
 }
 
 /** Called before another version goes on in this process, whose reports must not count for the one on trial. */
 export function endTrial(outcome: Outcome): void {
-  tellTrial(outcome);
-  delete globals[JUDGE];
+  reportToTrial(outcome);
+  delete globals[REPORT_FUNCTION];
 }
 
 /**
@@ -86,24 +86,25 @@ export function endTrial(outcome: Outcome): void {
 export function beginComparison(program: string): void {
   note(program, NOTE.compared);
   let hasCompared = false;
-  globals[JUDGE] = outcome => {
+  globals[REPORT_FUNCTION] = outcome => {
     if (outcome === 'called') note(program, NOTE.otherGotHome);
     else if (outcome === 'excused' && !hasCompared) note(program, NOTE.notCompared);
     else {
       hasCompared = true;
       return;
     }
-    delete globals[JUDGE];
+    delete globals[REPORT_FUNCTION];
   };
 }
 
 const isGood = (program: string): boolean => notesOn(program).includes(NOTE.good);
 
 /** Whether the version before `program` should be started from now on. */
-export const isDoubted = (program: string): boolean => !isGood(program) && faultsOf(program) >= FAULT_LIMIT;
+export const hasFailedTrial = (program: string): boolean =>
+  !isGood(program) && faultsOf(program) >= FAULT_LIMIT;
 
 /** Whether the version before `program` should be started once, to compare. */
-export function isUnclear(program: string): boolean {
+export function needsComparison(program: string): boolean {
   const sinceLastResult = notesOn(program)
     // A comparison without a result doesn't count: each second start of a client that hangs would use one up.
     .replaceAll(NOTE.compared + NOTE.notCompared, '')

@@ -14,9 +14,9 @@ import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   checkArchive,
-  lastUnpacked,
+  fallbackProgram,
   removeDamaged,
-  removeOlder,
+  removeProgramsOlderThan,
   unpackArchive,
   writeArchive,
 } from './resource-archive';
@@ -53,10 +53,10 @@ test('each archive is unpacked once into a folder of its own, and older folders 
   const second = unpackArchive(archive, programs);
   expect([mainOf(first), mainOf(second)]).toEqual(['first', 'second']);
   utimesSync(join(first, 'archive.json'), 1, 1);
-  expect(lastUnpacked(programs)).toBe(second);
-  await removeOlder(first);
+  expect(fallbackProgram(programs)).toBe(second);
+  await removeProgramsOlderThan(first);
   expect(readdirSync(programs)).toHaveLength(2);
-  await removeOlder(second);
+  await removeProgramsOlderThan(second);
   expect(readdirSync(programs)).toEqual([basename(second)]);
 });
 
@@ -65,7 +65,7 @@ test.each<[what: string, damage: (program: string) => void]>([
   ['its list has lost its content', program => lose(join(program, 'archive.json'))],
 ])('an archive is unpacked again if %s', (_what, damage) => {
   damage(unpackArchive(archive, programs));
-  expect(lastUnpacked(programs)).toBeUndefined();
+  expect(fallbackProgram(programs)).toBeUndefined();
   expect(mainOf(unpackArchive(archive, programs))).toBe('first');
 });
 
@@ -95,12 +95,12 @@ test.each([
     writeFileSync(archive, spoil(readFileSync(archive)));
     expect(() => checkArchive(archive)).toThrow(reason);
     expect(() => unpackArchive(archive, programs)).toThrow(reason);
-    expect(lastUnpacked(programs)).toBe(last);
+    expect(fallbackProgram(programs)).toBe(last);
   },
 );
 
 test('removeOlder keeps folders that contain no unpacked archive', async () => {
   mkdirSync(join(programs, 'service'), { recursive: true });
-  await removeOlder(join(programs, 'app'));
+  await removeProgramsOlderThan(join(programs, 'app'));
   expect(readdirSync(programs)).toEqual(['service']);
 });

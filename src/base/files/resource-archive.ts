@@ -94,7 +94,7 @@ function addMissingFiles(folder: string, { header, files }: OpenArchive): void {
  * The program below `parent` to go back to. Of those whose files are complete, it is the one that did best on trial,
  * and of equals the newest. Its archive isn't needed.
  */
-export function lastUnpacked(parent: string, except?: string): string | undefined {
+export function fallbackProgram(parent: string, except?: string): string | undefined {
   const names = existsSync(parent) ? readdirSync(parent).filter(isProgramName) : [];
   const programs = names
     .map(name => join(parent, name))
@@ -121,7 +121,7 @@ export function removeDamaged(program: string): boolean {
 }
 
 /** Deletes older programs. Only for the running client, which alone can know that they aren't in use. */
-export async function removeOlder(program: string): Promise<void> {
+export async function removeProgramsOlderThan(program: string): Promise<void> {
   const currentName = basename(program);
   if (!isProgramName(currentName)) return;
   const otherNames = (await readdir(dirname(program))).filter(

@@ -1,10 +1,10 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { type CopyOptions, copyPath, existenceKind } from './file-system';
+import { type CopyOptions, copyPath, fileKind } from './file-system';
 
 /** Copies a file, or each child of a folder; the first failure ends it. */
 export async function copyFile(source: string, target: string, options: CopyOptions = {}): Promise<void> {
-  if (existenceKind(source) === 'file') return copyPath(source, target, options);
+  if (fileKind(source) === 'file') return copyPath(source, target, options);
   for (const name of await readdir(source)) {
     try {
       await copyPath(join(source, name), join(target, name), options);

@@ -4,8 +4,8 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { crc32 } from 'node:zlib';
 import { InflateRaw, type ZlibOptions } from 'minizlib';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
+import { createSpaceReserver } from './disk-space-guard';
 import { hasTooLongName } from './plain-names';
-import { createSpaceReserver } from './unpacking-room';
 import { nameOfEntry } from './zip-names';
 
 /** Bytes read at once. Small pieces stay in the processor's cache, and all of them can use the same memory. */

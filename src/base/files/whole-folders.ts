@@ -47,7 +47,7 @@ export async function flush(path: string): Promise<void> {
 }
 
 /** Deletes the dismissed folders below `parent`, and those that a client had not quite deleted when it ended. */
-export async function endRemovals(parent: string, removeEntry = remove): Promise<void> {
+export async function finishRemovals(parent: string, removeEntry = remove): Promise<void> {
   const names = await readdir(parent).catch(() => []);
   for (const name of names.filter(name => name.endsWith(REMOVED_SUFFIX)))
     await removeEntry(join(parent, name));

@@ -1,19 +1,28 @@
-import { named } from '../../vocabulary/table';
+import { enumOf } from '../../vocabulary/table';
 
 /** The category texts of log lines. "PCStage" and "PcStage" are two. */
 export const ModuleName = {
-  ...named('ubs', 'IPC', 'BVM', 'BV', 'BWM', 'BW', 'DoubleCloud', 'JSAPI', 'HTTP', 'FE', 'FileManager'),
-  ...named('AppUpgrade', 'SystemInfo', 'CheckNetwork', 'Tracing', 'Courseware', 'Performance', 'Launch'),
-  ...named('APPInit', 'BeforeClass', 'CrashNode', 'UpdateSystemTime', 'PPAPI', 'Logger', 'OfflineDownload'),
-  ...named('SwitchTest', 'Md5File', 'CommonDownload', 'BusinessContainer', 'BusinessContainerManager'),
-  ...named('GoClassRoom', 'SystemPerformance', 'ContainerSetup', 'BaseFile', 'Download', 'Crash'),
-  ...named('HttpRequest', 'LocalData', 'MemoryData', 'CommonData', 'AppUpdate', 'ChildProcess', 'PCStage'),
-  ...named('ContainerMethod', 'ThemeDownload', 'ErrorTips', 'testAisdkLog', 'Folder', 'File', 'MainFlow'),
-  ...named('Container', 'ContainerManager'),
+  ...enumOf('ubs', 'IPC', 'BVM', 'BV', 'BWM', 'BW', 'DoubleCloud', 'JSAPI', 'HTTP', 'FE', 'FileManager'),
+  ...enumOf('AppUpgrade', 'SystemInfo', 'CheckNetwork', 'Tracing', 'Courseware', 'Performance', 'Launch'),
+  ...enumOf('APPInit', 'BeforeClass', 'CrashNode', 'UpdateSystemTime', 'PPAPI', 'Logger', 'OfflineDownload'),
+  ...enumOf('SwitchTest', 'Md5File', 'CommonDownload', 'BusinessContainer', 'BusinessContainerManager'),
+  ...enumOf('GoClassRoom', 'SystemPerformance', 'ContainerSetup', 'BaseFile', 'Download', 'Crash'),
+  ...enumOf('HttpRequest', 'LocalData', 'MemoryData', 'CommonData', 'AppUpdate', 'ChildProcess', 'PCStage'),
+  ...enumOf('ContainerMethod', 'ThemeDownload', 'ErrorTips', 'testAisdkLog', 'Folder', 'File', 'MainFlow'),
+  ...enumOf('Container', 'ContainerManager'),
   IPCManager: 'IpcManager',
-  ...named('EV2AppInit', 'SignalManager', 'ContainerSignalManager', 'LocalSignal', 'NoteSignal'),
-  ...named('PureSignal', 'SignalSetup', 'UIHub', 'SocketManager', 'SocketLiteManager', 'SocketService'),
-  ...named('WebSocketClient', 'SocketMarkPoint', 'SocketTrack', 'SocketUlmoTestLog', 'PcStage', 'Cookie'),
-  ...named('Lorq', 'APM', 'LifeCycleTask', 'TryCatch', 'Regedit', 'systemAdapter', 'BwManager', 'netRequest'),
-  ...named('Protocol', 'HotUpdateLog', 'GrayControl', 'CDNRetry', 'AiCrash', 'Cos', 'Event', 'User'),
+  ...enumOf('EV2AppInit', 'SignalManager', 'ContainerSignalManager', 'LocalSignal', 'NoteSignal'),
+  ...enumOf('PureSignal', 'SignalSetup', 'UIHub', 'SocketManager', 'SocketLiteManager', 'SocketService'),
+  ...enumOf('WebSocketClient', 'SocketMarkPoint', 'SocketTrack', 'SocketUlmoTestLog', 'PcStage', 'Cookie'),
+  ...enumOf(
+    'Lorq',
+    'APM',
+    'LifeCycleTask',
+    'TryCatch',
+    'Regedit',
+    'systemAdapter',
+    'BwManager',
+    'netRequest',
+  ),
+  ...enumOf('Protocol', 'HotUpdateLog', 'GrayControl', 'CDNRetry', 'AiCrash', 'Cos', 'Event', 'User'),
 } as const;

@@ -1,7 +1,7 @@
 import { copyFileSync, mkdirSync, rmSync as removeAtOnce, renameSync as renameAtOnce } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { patiently, readTextSync, renameSync } from '../../shell/tools/held-files';
+import { readTextSync, renameSync, retryWhileHeld } from '../../shell/tools/held-files';
 import { type FileContent, writeDurably, writeWholeSync } from './whole-files';
 
 const WRITE_INTERVAL_MS = 50;
@@ -99,7 +99,7 @@ export class DocumentFile {
       await mkdir(dirname(this.path), { recursive: true });
       await writeDurably(temporaryPath, this.getContent());
       // A virus scanner may lock the new file for a moment. The retries are asynchronous, so that pages needn't wait.
-      await patiently(() => this.putInPlace(temporaryPath, writtenCount));
+      await retryWhileHeld(() => this.putInPlace(temporaryPath, writtenCount));
     } catch (error) {
       console.error(`"${this.path}" could not be written, trying again:`, error);
       wait = RETRY_INTERVAL_MS;

@@ -99,13 +99,13 @@ test.each([
 
 test('a store that courseware has filled still takes what the client stores later', SLOW, async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  connectBase({ isLessonsEntry: key => key.startsWith('page') });
+  connectBase({ isDroppedFirst: key => key.startsWith('page') });
   const store = new LocalData(path);
   for (let index = 0; index < 34; index++) store.set(`page${index}`, 'x'.repeat(490_000));
   store.set('lessons', 'x'.repeat(2_000_000));
   await store.save();
   expect(Object.keys(onDisk())).toContain('lessons');
-  connectBase({ isLessonsEntry: () => true });
+  connectBase({ isDroppedFirst: () => true });
 });
 
 test('an earlier write that is still running does not overwrite what flushSync has saved', async () => {

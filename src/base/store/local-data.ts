@@ -98,7 +98,7 @@ export class LocalData extends StoreDocument {
     const dropped = new Set<Entry>();
     // Sizes are compared in whole megabytes.
     const rank = (entry: Entry) =>
-      megabytesOf(entry) + (upcalls.isLessonsEntry(entry.key) ? LARGEST_FILE : 0);
+      megabytesOf(entry) + (upcalls.isDroppedFirst(entry.key) ? LARGEST_FILE : 0);
     for (const entry of [...entries].reverse().sort((a, b) => rank(b) - rank(a))) {
       if (size <= LARGEST_FILE) break;
       size -= entry.text.length;

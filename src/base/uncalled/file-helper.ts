@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { existenceKind, type FileKind, removePaths, renameInPlace } from '../files/file-system';
+import { type FileKind, fileKind, removePaths, renameInPlace } from '../files/file-system';
 import { inBackground } from '../log/background';
 import { FileLog } from '../log/logger';
 import { writeWhole, writeWholeSync } from '../store/whole-files';
@@ -119,7 +119,7 @@ export class FileHelper {
   /** Whether anything is there, or something of the given type. */
   _isExit(path: string, config?: { type?: FileKind }): boolean | undefined {
     if (!hasPath(path, '检查文件，文件路径入参为空')) return undefined;
-    const kind = existenceKind(path);
+    const kind = fileKind(path);
     FileLog.info(`文件路径: ${path}`, kind);
     return config?.type ? kind === config.type : kind !== false;
   }

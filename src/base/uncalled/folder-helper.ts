@@ -6,7 +6,7 @@ import {
   type CopyOptions,
   copyPath,
   copyPathSync,
-  existenceKind,
+  fileKind,
   listByTime,
   movePath,
   removePaths,
@@ -40,7 +40,7 @@ export class FolderHelper {
       FolderLog.error('缺少文件夹路径');
       return undefined;
     }
-    const exists = existenceKind(path) !== false;
+    const exists = fileKind(path) !== false;
     FolderLog.info(exists ? `文件夹存在,路径为${path}` : '文件夹不存在');
     return exists;
   }
@@ -71,7 +71,7 @@ export class FolderHelper {
 
   /** Names only; nothing when there is no such folder. */
   _list(path: string): string[] | undefined {
-    return existenceKind(path) ? readdirSync(path) : undefined;
+    return fileKind(path) ? readdirSync(path) : undefined;
   }
 
   readonly _listDir = listByTime;
@@ -155,7 +155,7 @@ export class FolderHelper {
 
   async _createTempDir(path: string): Promise<boolean> {
     try {
-      if (existenceKind(path) === 'dir') return true;
+      if (fileKind(path) === 'dir') return true;
     } catch (error) {
       FolderLog.error(`文件夹路径检查失败 ----->${failureText(error)}`);
       return false;

@@ -1,11 +1,11 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { rm } from '../../shell/tools/held-files';
-import { existenceKind } from '../files/file-system';
+import { fileKind } from '../files/file-system';
 
 /** Returns true when the whole folder was removed. If one of its entries can't be removed, the others still are. */
 export async function removePath(dir: string): Promise<boolean> {
-  if (existenceKind(dir) !== 'dir') return false;
+  if (fileKind(dir) !== 'dir') return false;
   try {
     await rm(dir, { recursive: true });
     return true;

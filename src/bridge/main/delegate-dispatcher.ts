@@ -3,7 +3,7 @@
  * names the asking window.
  */
 import { actionReport } from '../../monitoring/reports/reports';
-import { mayAsk } from '../../network/rights';
+import { mayCall } from '../../network/rights';
 import { windows } from '../../shell';
 import type { MessageEvent, Window } from '../../shell/types';
 import {
@@ -31,7 +31,7 @@ export function dispatch(event: MessageEvent, message: DelegateMessage): void {
   if (!method) return;
   const row = METHODS_OF_OTHER_PAGES[name as Method] ?? METHOD_OF_MAIN_PAGES;
   const args = argumentsOf(message);
-  if (!mayAsk(row, name, event, args)) return;
+  if (!mayCall(row, name, event, args)) return;
   void runMethod(name, method, createCall(event, callerId, args), DELEGATE_TEXTS);
 }
 
@@ -48,7 +48,7 @@ function createCall(event: MessageEvent, callerId: number | string, args: unknow
     get window() {
       const window = getListenerWindow(callerId);
       if (!window) throw new Error(`no window ${callerId}`);
-      if (window !== event.window && !mayAsk({ action: 'acting' }, `window ${callerId}`, event))
+      if (window !== event.window && !mayCall({ action: 'acting' }, `window ${callerId}`, event))
         throw new Error(`window ${callerId} is not the asking page's`);
       return window;
     },

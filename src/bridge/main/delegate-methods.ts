@@ -7,7 +7,7 @@ import { pathStrFormat } from '../../base/tools/path-format';
 import { getAllPathConfig, runtimeConfig } from '../../config';
 import { home } from '../../home/home-entry';
 import { handleLogin, type SignInArgs } from '../../home/sign-in';
-import { hearTrialCall } from '../../update/hot/home-trial';
+import { reportTrialCall } from '../../update/hot/home-trial';
 import { ExitRoomType } from '../../vocabulary';
 import type { DacetClientInvokeMethod } from '../../vocabulary/first-generation';
 import { leaveClass, quitClient } from './class-and-quit';
@@ -34,7 +34,7 @@ const startProgram =
 export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod>> = {
   ...commonMethods,
   TESTMETHOD: call => {
-    hearTrialCall(call.event.page);
+    reportTrialCall(call.event.page);
     call.answer('TESTMETHOD', call.args);
   },
   Login: ({ event, callerId, args }) => handleLogin(event.page, [callerId, args as SignInArgs[1]], false),
@@ -53,7 +53,7 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
     if (!isAlive && state !== 'offline') return;
     IpcLog.info('v1', isAlive ? '当前你在线' : '完犊子你不在线');
     call.answer('RetIsNetWorkAlive', { isAlive });
-    home.page?.lookForHome();
+    home.page?.checkHomePage();
   },
   getOSVersion: call => {
     const version = systemVersion();

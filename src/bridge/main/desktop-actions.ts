@@ -1,5 +1,5 @@
 import { normalize } from 'node:path';
-import { mayAsk } from '../../network/rights';
+import { mayCall } from '../../network/rights';
 import { desktop } from '../../shell';
 import type { MessageEvent } from '../../shell/types';
 
@@ -15,7 +15,7 @@ let lastOpenedAt = Number.NEGATIVE_INFINITY;
  */
 function mayOpen(event: MessageEvent, target: string): boolean {
   const isUsual = WEB_PAGE.test(target) && performance.now() - lastOpenedAt > OPENING_INTERVAL_MS;
-  if (!isUsual && !mayAsk({ action: 'acting' }, 'open', event)) return false;
+  if (!isUsual && !mayCall({ action: 'acting' }, 'open', event)) return false;
   lastOpenedAt = performance.now();
   return true;
 }

@@ -1,6 +1,6 @@
 /** Two ways to the same file operations: channels of isolated pages, the event bus of the others. */
 import { FileManagerLog } from '../../base/log/logger';
-import { mayAsk } from '../../network/rights';
+import { mayCall } from '../../network/rights';
 import { serve } from '../../network/serve-channels';
 import type { MessageEvent, Messages } from '../../shell/types';
 import { BusEvent, FILE_METHOD } from '../../vocabulary';
@@ -51,7 +51,7 @@ export async function answerFileRequest(
 async function answerBus(event: MessageEvent, method: string, options: FileParams): Promise<object> {
   try {
     const isKnown = Object.hasOwn(busFileMethods, method);
-    if (isKnown && mayAsk(busFileMethods[method as FILE_METHOD], method, event, [options])) {
+    if (isKnown && mayCall(busFileMethods[method as FILE_METHOD], method, event, [options])) {
       return await busFileOperations[method as FILE_METHOD](options);
     }
   } catch (error) {

@@ -7,7 +7,7 @@ import { APP_USER_LOCAL_CACHE_PATH, getAllPathConfig, runtimeConfig } from '../.
 import { home } from '../../home/home-entry';
 import { takeStorageSnapshot } from '../../home/home-page';
 import { handleLogin, type SignInArgs } from '../../home/sign-in';
-import { hearTrialCall } from '../../update/hot/home-trial';
+import { reportTrialCall } from '../../update/hot/home-trial';
 import { ExitRoomType } from '../../vocabulary';
 import {
   type DacetClientListenMethod,
@@ -35,7 +35,7 @@ const onlyLogged: PageMethod = () => {};
 
 export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
   ...commonMethods,
-  TESTMETHOD: ({ event }) => hearTrialCall(event.page),
+  TESTMETHOD: ({ event }) => reportTrialCall(event.page),
   Login: ({ event, callerId, args }) => handleLogin(event.page, [callerId, args as SignInArgs[1]], true),
   ExitClassRoom: ({ args }) => leaveClass(ExitRoomType.fromActionV1, args),
   VideoShowExit: ({ args }) => leaveClass(ExitRoomType.fromActionV1Playback, args),
@@ -53,7 +53,7 @@ export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
   IsNetWorkAlive: call => {
     const state = appState.getState(STATE.APP.IS_ONLINE) ?? 'online';
     call.answer('RetIsNetWorkAlive', { isAlive: state === 'online' });
-    home.page?.lookForHome();
+    home.page?.checkHomePage();
   },
   getOSVersion: call => {
     const version = systemVersion();

@@ -1,4 +1,4 @@
-import { EventsCenter, noHandler, settled } from '../../base/events/named-events';
+import { callHandler, EventsCenter, noHandlerMessage } from '../../base/events/named-events';
 import type { PagePort } from '../../shell/page';
 import {
   EVENTS_CENTER,
@@ -72,8 +72,8 @@ export class PageEventsCenter extends EventsCenter {
   private async answer(from: string, events: string[], payload: unknown[]): Promise<EventsCenterReply> {
     const handlers = events.map(event => ({ event, handler: this.handlerOf(from, event) }));
     const missing = handlers.find(({ handler }) => !handler);
-    if (missing) return { code: 404, message: noHandler(missing.event) };
-    const results = handlers.map(({ event, handler }) => settled(event, handler!, payload));
+    if (missing) return { code: 404, message: noHandlerMessage(missing.event) };
+    const results = handlers.map(({ event, handler }) => callHandler(event, handler!, payload));
     return { code: 200, message: '', payload: await Promise.all(results) };
   }
 }

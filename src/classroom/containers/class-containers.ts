@@ -1,6 +1,6 @@
 import { signalEvent } from '../../base/events/event-bus';
 import { inBackground } from '../../base/log/background';
-import { dropped } from '../../base/log/dropped';
+import { logDroppedSignal } from '../../base/log/dropped-signals';
 import { ContainerManagerLog } from '../../base/log/logger';
 import {
   AI_CONTAINER_RETRY_MAX,
@@ -84,8 +84,8 @@ export class ZozodAdContainerBiz {
     this.dispatcher = new ContainerDispatcher({
       retries: lecture.isAI ? AI_CONTAINER_RETRY_MAX : CONTAINER_RETRY_MAX,
       restartsCourse: !lecture.isAI,
-      bringsBack: true,
-      counters: countDispatchLog,
+      reopensActivities: true,
+      createCounters: countDispatchLog,
     });
     this.dispatcher._bootstrap(this.register);
     this.dispatcher._registerContainerHook({
@@ -171,7 +171,7 @@ export class ZozodAdContainerBiz {
     const isOwn = ({ sig_no }: ClassSignal) => numbers.includes(Number(sig_no));
     for (const signal of signals) {
       if (isOwn(signal) || !this.unknownNumbers.add(Number(signal.sig_no))) continue;
-      dropped('ZozodAdContainerBiz', signal, 'no container has its number');
+      logDroppedSignal('ZozodAdContainerBiz', signal, 'no container has its number');
     }
     return signals
       .filter(isOwn)
@@ -181,7 +181,7 @@ export class ZozodAdContainerBiz {
   private hasClosed(closedNames: readonly string[], signal: ClassSignal): boolean {
     const name = this.register.queryConfigBySignalNo(signal).conf?.containerName;
     if (!name || !closedNames.includes(name)) return false;
-    dropped('ZozodAdContainerBiz', signal, 'a page has closed its container meanwhile');
+    logDroppedSignal('ZozodAdContainerBiz', signal, 'a page has closed its container meanwhile');
     return true;
   }
 
@@ -249,7 +249,7 @@ export class ZozodAdContainerBiz {
   /** Resets or ends a container for a page. The message of a rejection is sent to that page. */
   async close(name: string, type: CloseType): Promise<void> {
     this.closedNames.push(name);
-    await this.dispatcher.takeUpAll();
+    await this.dispatcher.flushSignals();
     const container = this.register.queryContainerByName(name);
     if (!container) throw new Error('目标容器不存在');
     this.needs.hostWindow.setShown(name, false);

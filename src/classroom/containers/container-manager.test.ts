@@ -30,7 +30,7 @@ beforeEach(() => {
 afterEach(() => lesson.end());
 
 const crash = (page: FakePage | undefined) => void page?.emit('process-gone', { reason: 'crashed' });
-const calledHooks = () => host.told.map(line => line.replace(/\(.*/s, ''));
+const calledHooks = () => host.received.map(line => line.replace(/\(.*/s, ''));
 
 test('the course container opens with the class, and signals open, update and close a question', async () => {
   expect(await lesson.begin()).toEqual({ 81: true });

@@ -1,5 +1,5 @@
 import { inBackground } from '../../base/log/background';
-import type { ContainerLoad, ContainerView, HostWindowAdaptor } from '../../containers';
+import type { ContainerLoadOptions, ContainerView, HostWindowAdaptor } from '../../containers';
 import type { MainWindow } from '../rooms/main-window';
 
 /** Lends the views of the classroom window to its containers. */
@@ -15,7 +15,7 @@ export class ZozodAdHostWindowAdaptor implements HostWindowAdaptor {
     window.browserViewManager?.setOpenD3D(openD3D);
   }
 
-  async load({ x, y, width, height, ...options }: ContainerLoad): Promise<ContainerView> {
+  async load({ x, y, width, height, ...options }: ContainerLoadOptions): Promise<ContainerView> {
     const { name } = options;
     if (this.hasEnded) throw new Error(`the class has ended, ${name} stays closed`);
     this.window.addBrowserView({ ...options, bounding: { x, y, width, height } });

@@ -1,7 +1,7 @@
 /** The courseware of a class: fetched on the way to it, when its page asks for the rest, and at once for a signal. */
 import { commonData } from '../../base/class-data/common-data';
 import { globalEventHub, IAppGlobalEventEnumV2 } from '../../base/events/lifecycle-hub';
-import { existenceKind } from '../../base/files/file-system';
+import { fileKind } from '../../base/files/file-system';
 import { inBackground } from '../../base/log/background';
 import { DownloadLog } from '../../base/log/logger';
 import { runtimeConfig } from '../../config';
@@ -181,15 +181,13 @@ export class ClassCourseware {
   /** Fetches what an interrupted idle run hasn't brought, unless another question still waits. */
   private continueIdleRun(): void {
     if (this.idleRun !== 'interrupted' || this.questionReceivers.size > 0) return;
-    const remainingPackages = this._source.idleDownloadList.filter(
-      item => !existenceKind(item.targetUnzipPath),
-    );
+    const remainingPackages = this._source.idleDownloadList.filter(item => !fileKind(item.targetUnzipPath));
     this.runMIXRoomLectureIdleDownload({}, () => {}, remainingPackages);
   }
 
   async checkSingleFinished({ fullPath, targetUnzipPath, ...item }: PlacedPackage): Promise<boolean> {
-    const isZipDone = existenceKind(fullPath) === 'file';
-    const isUnzipDone = existenceKind(targetUnzipPath) === 'dir';
+    const isZipDone = fileKind(fullPath) === 'file';
+    const isUnzipDone = fileKind(targetUnzipPath) === 'dir';
     DownloadLog.info(
       `file=${item.targetPath} name=${item.fileName} isZipDone=${isZipDone} isUnzipDone=${isUnzipDone}`,
     );

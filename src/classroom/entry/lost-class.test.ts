@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
+import { created, FakeWindow, resetFakeShell } from '../../../test/support/fake-shell';
 import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
 import { isHomeAlone, lostClass } from './lost-class';
@@ -39,7 +39,7 @@ test.each([
   vi.useFakeTimers();
   resetFakeShell();
   const other = new FakeWindow();
-  made.windows.push(new FakeWindow(), other);
+  created.windows.push(new FakeWindow(), other);
   setTimeout(() => other.destroy(), time);
   let isFree: boolean | undefined;
   void isHomeAlone().then(answer => {

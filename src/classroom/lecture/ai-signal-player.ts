@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { isCocos } from '../../base/class-data/source-types';
-import { dropped } from '../../base/log/dropped';
+import { logDroppedSignal } from '../../base/log/dropped-signals';
 import { SignalManagerLog } from '../../base/log/logger';
 import { isMac } from '../../base/tools/environment';
 import type { ContainerTaskError } from '../../containers';
@@ -114,7 +114,7 @@ export class AISignalPlayer {
       return { status: 0, data: {} };
     } catch (error) {
       const { message } = error as Error;
-      dropped('AISignalPlayer', {}, message);
+      logDroppedSignal('AISignalPlayer', {}, message);
       return { status: 1, errmsg: message };
     }
   }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { FakeWindow, made } from '../../../test/support/fake-shell';
+import { created, FakeWindow } from '../../../test/support/fake-shell';
 import { studentAppConfig } from '../../config';
 import { roomLaunch } from './launch-splash';
 
@@ -8,7 +8,7 @@ test('a splash of a size of its own says when it can be seen', () => {
   const remoteWin = new FakeWindow();
   const onShow = vi.fn();
   roomLaunch.launch({ remoteWin, width: 300, height: 200 }, onShow);
-  const [splash] = made.views;
+  const [splash] = created.views;
   expect(splash!.getBounds()).toEqual({ x: 0, y: 0, width: 300, height: 200 });
   expect(onShow).not.toHaveBeenCalled();
   splash!.page.emit('dom-ready');

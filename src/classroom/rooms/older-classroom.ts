@@ -7,7 +7,7 @@ import { getUrlparams } from '../../base/tools/urls';
 import { NORMAL_SIZE, ROOM_COLOR, runtimeConfig } from '../../config';
 import { isLessonPlaylist } from '../../courseware/offline/lesson-store';
 import { performanceInstance } from '../../monitoring/reports/reports';
-import { HttpServer, keepFresh } from '../../network';
+import { bypassCache, HttpServer } from '../../network';
 import { network } from '../../shell';
 import type { ProcessGoneDetails, Window } from '../../shell/types';
 import { CR_TYPE, CRASH_TYPE, VERSION } from '../../vocabulary';
@@ -75,7 +75,7 @@ export function goClassRoomV1(address: string): void {
 }
 
 function showRoom(window: Window, url: string): void {
-  keepFresh(window.page);
+  bypassCache(window.page);
   allowFilm(getUrlparams(url, 'lessonVideo'));
   followPage({ window, load: () => load(window, url) });
   watchWindow(window);

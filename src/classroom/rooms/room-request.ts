@@ -4,7 +4,7 @@ import { GoClassRoomLog } from '../../base/log/logger';
 import { isObject } from '../../base/tools/type-guards';
 import { isServicePage } from '../../network/rights/service-pages';
 import { RoomType } from '../../vocabulary';
-import { parsed } from '../../vocabulary/parsed';
+import { parseJson } from '../../vocabulary/parse-json';
 
 /** [the window that asks, what it asks for], or only the latter. */
 export type GoClassRoomArgs = readonly unknown[];
@@ -71,7 +71,8 @@ export function readRequest(list: GoClassRoomArgs): RoomRequest | undefined {
   };
 }
 
-const parseOptions = (value: unknown) => (typeof value === 'string' ? parsed<unknown>(value, value) : value);
+const parseOptions = (value: unknown) =>
+  typeof value === 'string' ? parseJson<unknown>(value, value) : value;
 
 export function parseUrlArgs(options: RoomOptions | string): RoomUrlArguments {
   const address = typeof options === 'string' ? options : options.enter;

@@ -42,7 +42,7 @@ import { createTempM3U8File } from './playable-playlist';
 import { getM3U8FileNameFromURL, getTsList, segmentName } from './playlists';
 
 vi.mock('../../downloads/heavy-work', async () => {
-  const { sourceProcess } = await import('../../downloads/testing');
+  const { createTestProcess: sourceProcess } = await import('../../downloads/testing');
   return { heavyWork: sourceProcess() };
 });
 const freeMegabytes = vi.hoisted(() => vi.fn(async () => 10_000));
@@ -86,7 +86,7 @@ function manager() {
   const downloads = new DownloadedLessons({
     send,
     retriesFailed: () => 0,
-    foldersAreKnown: async () => {},
+    whenFoldersKnown: async () => {},
     report: async figures => void reports.push(figures),
   });
   const waitForMessage = (id: string, subEvent = 'doneCallback') =>

@@ -2,7 +2,7 @@
 import { mkdir } from 'node:fs/promises';
 import { downloadEvent } from '../../base/events/event-bus';
 import { freeMegabytes } from '../../base/files/free-space';
-import { endRemovals, removeFolder } from '../../base/files/whole-folders';
+import { finishRemovals, removeFolder } from '../../base/files/whole-folders';
 import { inBackground } from '../../base/log/background';
 import { OfflineLog } from '../../base/log/logger';
 import { appState, STATE } from '../../base/store/state-hub';
@@ -40,7 +40,7 @@ import { type NotesRequest, SingleFiles } from './single-files';
 
 export interface DownloadedLessonsNeeds extends PageNewsNeeds {
   /** Settles when the folders that an older client had chosen are known. */
-  foldersAreKnown(): Promise<void>;
+  whenFoldersKnown(): Promise<void>;
   /** Takes the figures of a finished lesson, and adds those of the computer. */
   report(figures: Record<string, unknown>): Promise<void>;
 }
@@ -157,7 +157,7 @@ export class DownloadedLessons {
   }
 
   private async init(): Promise<void> {
-    await this.needs.foldersAreKnown();
+    await this.needs.whenFoldersKnown();
     const { getOfflineNotesPath, getOfflineVideoPath, getOfflineNormalPath } = offlinePaths;
     try {
       // The video folder isn't created here: if another drive has taken the place of the student's, an empty one there
@@ -168,7 +168,7 @@ export class DownloadedLessons {
     } catch (error) {
       OfflineLog.error('init 创建目录失败', messageOf(error));
     }
-    inBackground('lessons deleted earlier', endRemovals(getOfflineVideoPath()));
+    inBackground('lessons deleted earlier', finishRemovals(getOfflineVideoPath()));
     await this.scan();
     inBackground('older lessons', takeOverOldLessons());
   }
@@ -202,7 +202,7 @@ export class DownloadedLessons {
 
     const startedAt = Date.now();
     const result = await this.run(entry, formerFolder);
-    switch (result.is) {
+    switch (result.outcome) {
       case 'whole':
         this.complete(entry, result.file);
         inBackground('lesson figures', this.reportMetrics(request, result.file, startedAt));
@@ -221,8 +221,8 @@ export class DownloadedLessons {
   private async run(entry: QueueEntry, formerFolder: string | undefined) {
     const { request } = entry;
     const download = new LectureDownloader(request, {
-      progress: progress => this.reportProgress(entry, progress),
-      info: extInfo => {
+      onProgress: progress => this.reportProgress(entry, progress),
+      onInfo: extInfo => {
         updateLesson(request, { extInfo });
         if ('uiConfig' in extInfo) announce(request, 'UICONFIG', extInfo);
         if ('themeConfig' in extInfo) announce(request, 'THEMECONFIG', extInfo);

@@ -9,7 +9,7 @@ import { PATIENCE } from '../../../driver/patience';
 import { peer as lessons } from '../../../service/peers/downloaded-lessons';
 import { peer as files, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
-import { saying } from '../../../test/support/saying';
+import { waitForLine } from '../../../test/support/wait-for-line';
 import { bundle } from '../../downloads/testing';
 import { ILectureDownloadListStatus, type OfflineLectureRecord } from '../../vocabulary';
 import { decodeM3u8, getTsList } from './playlists';
@@ -57,7 +57,7 @@ test('a lesson that is stored as downloaded is complete, whenever the client was
     });
     const ended = once(client, 'exit');
     const isLast = round === ROUNDS - 1;
-    await saying(client.stdout, isLast ? 'whole' : 'ready');
+    await waitForLine(client.stdout, isLast ? 'whole' : 'ready');
     if (!isLast) await sleep(Math.random() * 1500);
     client.kill('SIGKILL');
     expect((await ended)[1]).toBe('SIGKILL');

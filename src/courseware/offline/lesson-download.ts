@@ -7,7 +7,7 @@ import { OfflineLog } from '../../base/log/logger';
 import { writeWhole } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import { type Throttled, throttle } from '../../base/tools/throttle';
-import { BatchDownload, type BatchEntry, NETWORK_RETURNS_WITHIN } from '../../downloads/batch-download';
+import { BatchDownload, type BatchEntry, RECOVERY_LIMIT_MS } from '../../downloads/batch-download';
 import { Downloader } from '../../downloads/downloader';
 import { rm } from '../../shell/tools/held-files';
 import { ILectureDownloadCodeNo, type LessonInfo, type OfflineLectureRequest } from '../../vocabulary';
@@ -38,11 +38,13 @@ export interface LessonFailure {
   errmsg: string;
 }
 export type LessonResult =
-  { is: 'whole'; file: LessonFile } | { is: 'failed'; failure: LessonFailure } | { is: 'stopped' };
+  | { outcome: 'whole'; file: LessonFile }
+  | { outcome: 'failed'; failure: LessonFailure }
+  | { outcome: 'stopped' };
 export interface LessonListener {
-  progress(progress: LessonProgress): void;
+  onProgress(progress: LessonProgress): void;
   /** Called when a package beside the film has arrived or failed, and when the films of all rooms have arrived. */
-  info(info: Pick<LessonInfo, 'uiConfig' | 'themeConfig' | 'files'>): void;
+  onInfo(info: Pick<LessonInfo, 'uiConfig' | 'themeConfig' | 'files'>): void;
 }
 
 const { SUCCESS, ProgramError, Failed, DISKError } = ILectureDownloadCodeNo;
@@ -112,7 +114,7 @@ export class LectureDownloader {
     this.rooms = (extInfo?.files ?? []).filter(room => room.url);
     this.reportProgress = throttle(
       PROGRESS_INTERVAL_MS,
-      progress => this.isOver || listener.progress(progress),
+      progress => this.isOver || listener.onProgress(progress),
     );
   }
 
@@ -132,10 +134,10 @@ export class LectureDownloader {
       const path = await filmDownloads;
       await sidePackageDownloads;
       const size = Math.max(await folderSize(this.folder), this.request.extInfo.fileSize ?? 0);
-      this.finish({ is: 'whole', file: { code: SUCCESS, path, total: size, current: size } });
+      this.finish({ outcome: 'whole', file: { code: SUCCESS, path, total: size, current: size } });
     } catch (error) {
       OfflineLog.error('download error ', this.request.id, messageOf(error));
-      this.finish({ is: 'failed', failure: this.failureOf(error) });
+      this.finish({ outcome: 'failed', failure: this.failureOf(error) });
     }
   }
 
@@ -150,7 +152,7 @@ export class LectureDownloader {
     this.isOver = true;
     this.reportProgress.cancel();
     this.transfer?.stop();
-    setTimeout(() => this.resolveResult({ is: 'stopped' }), STOP_TIME_MS);
+    setTimeout(() => this.resolveResult({ outcome: 'stopped' }), STOP_TIME_MS);
   }
 
   private failureOf(error: unknown): LessonFailure {
@@ -165,8 +167,8 @@ export class LectureDownloader {
     this.resolveResult(result);
   }
 
-  private reportInfo(info: Parameters<LessonListener['info']>[0]): void {
-    if (!this.isOver) this.listener.info(info);
+  private reportInfo(info: Parameters<LessonListener['onInfo']>[0]): void {
+    if (!this.isOver) this.listener.onInfo(info);
   }
 
   private async makeFolder({ folder, playlist }: Film): Promise<string> {
@@ -206,7 +208,7 @@ export class LectureDownloader {
       fileName,
       override: true,
       timeout: PLAYLIST_SILENCE_MS,
-      outlasts: NETWORK_RETURNS_WITHIN,
+      recoveryLimit: RECOVERY_LIMIT_MS,
     });
     this.transfer = transfer;
     const file = await transfer.start();

@@ -2,7 +2,7 @@
 
 import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { existenceKind, movePath } from '../../base/files/file-system';
+import { fileKind, movePath } from '../../base/files/file-system';
 import { OfflineLog } from '../../base/log/logger';
 import { localData } from '../../base/store/local-data';
 import { writeWhole } from '../../base/store/whole-files';
@@ -15,7 +15,7 @@ import {
   LocalDataKey,
   type OfflineLectureRecord,
 } from '../../vocabulary';
-import { parsed } from '../../vocabulary/parsed';
+import { parseJson } from '../../vocabulary/parse-json';
 import { cacheOfflineData2LocalData, makeVideoPathByData } from './lesson-store';
 import { OLD_OFFLINE_DATA_PATH } from './offline-paths';
 
@@ -48,7 +48,7 @@ export async function takeOverOldLessons(): Promise<void> {
 
 /** Moves all lessons that can be read. Fails if one of them could not be moved, so that the next start tries again. */
 export async function compatibleSanLiveFiles(root = OLD_OFFLINE_DATA_PATH): Promise<void> {
-  if (existenceKind(root) !== 'dir') return;
+  if (fileKind(root) !== 'dir') return;
   const names = (await readdir(root)).sort((a, b) => a.localeCompare(b));
   if (names.length === 0) OfflineLog.info('迁移数据：无数据需要迁移 ');
   const unmovedNames: string[] = [];
@@ -130,7 +130,7 @@ function parametersOf(description: string): LessonInfo | undefined {
     OfflineLog.error('compatible_ getPathJson ', 'no parameters');
     return undefined;
   }
-  return parsed(Buffer.from(text, 'base64').toString('utf8'), undefined, error =>
+  return parseJson(Buffer.from(text, 'base64').toString('utf8'), undefined, error =>
     OfflineLog.error('compatible_ decodeAllParams failed: ', messageOf(error)),
   );
 }

@@ -2,7 +2,7 @@
 
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { existenceKind } from '../../base/files/file-system';
+import { fileKind } from '../../base/files/file-system';
 import { isPlainName } from '../../base/files/plain-names';
 import { flushFolder } from '../../base/files/whole-folders';
 import { inBackground } from '../../base/log/background';
@@ -14,7 +14,7 @@ import { unpackPackage, withPackage } from '../../downloads/package-store';
 import { rm } from '../../shell/tools/held-files';
 import { within } from '../../shell/tools/time-limit';
 import { type SidePackage, sourceNameNoMap, sourceTypeConfig } from '../../vocabulary';
-import { parsed } from '../../vocabulary/parsed';
+import { parseJson } from '../../vocabulary/parse-json';
 
 const { UI_CONFIG, THEME_ROOM } = sourceNameNoMap;
 /** The lesson goes on without a package that takes longer. */
@@ -46,7 +46,7 @@ export const justDownloadUITheme = (side: Partial<SidePackage>): Promise<{ path:
 
 async function themeOf(side: Partial<SidePackage>): Promise<{ path: string }> {
   const place = placeOf(side, THEME_ROOM);
-  if (existenceKind(place.folder) !== 'dir') await unpackOrDownload(place);
+  if (fileKind(place.folder) !== 'dir') await unpackOrDownload(place);
   return { path: place.folder };
 }
 
@@ -71,7 +71,7 @@ async function unpackOrDownload({ url, zip, folder, digest }: Place): Promise<vo
   await withPackage(zip, async () => {
     const targetFolder = join(zip, '..');
     await mkdir(targetFolder, { recursive: true });
-    if (existenceKind(zip) === 'file' && (await tryUnpack(zip, folder))) return;
+    if (fileKind(zip) === 'file' && (await tryUnpack(zip, folder))) return;
     await new Downloader(url, targetFolder, {
       fileName: `${digest}.zip`,
       override: true,
@@ -96,7 +96,7 @@ async function tryUnpack(zip: string, folder: string): Promise<boolean> {
 }
 
 async function readJsonRecord(file: string): Promise<object | undefined> {
-  const value = parsed<unknown>(await readFile(file, 'utf8').catch(() => ''), undefined);
+  const value = parseJson<unknown>(await readFile(file, 'utf8').catch(() => ''), undefined);
   return typeof value === 'object' && value !== null ? value : undefined;
 }
 

@@ -1,7 +1,7 @@
 /** Files that a student saves beside the queue of lessons, and that are recorded nowhere: plain ones, and a lesson's notes. */
 
 import { basename, dirname } from 'node:path';
-import { existenceKind } from '../../base/files/file-system';
+import { fileKind } from '../../base/files/file-system';
 import { asPlainName } from '../../base/files/plain-names';
 import { OfflineLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
@@ -137,7 +137,7 @@ function placeOf(url: string, path = ''): FilePlace {
     installerByPage.url = url;
     return { folder: dirname(path), fileName: basename(path), ...installerOptions() };
   }
-  return { folder: existenceKind(path) === 'dir' ? path : offlinePaths.getOfflineNormalPath() };
+  return { folder: fileKind(path) === 'dir' ? path : offlinePaths.getOfflineNormalPath() };
 }
 
 async function chooseFolder(): Promise<string | undefined> {

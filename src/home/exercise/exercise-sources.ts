@@ -6,7 +6,7 @@ import { dismissFolder } from '../../base/files/whole-folders';
 import { BeforeClassLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { APP_USER_LOCAL_LECTURE_PATH, runtimeConfig } from '../../config';
-import { digestOf, placed } from '../../courseware/package-places';
+import { digestOf, placePackage } from '../../courseware/package-places';
 import { PackageRun, type PackageRunConfig } from '../../courseware/package-run';
 import { isCocosH5SOURCE, isHD, isSource } from '../../courseware/source-rules';
 import {
@@ -76,7 +76,7 @@ export const beforeClassSourceManager = new BeforeClassSourceManager();
 
 function formatItem(item: ListedPackage, bookPath: string, folders: SharedFolders): PlacedPackage {
   const targetUnzipPath = unzipPathOf(item, bookPath, folders);
-  return placed(
+  return placePackage(
     // Without sizes all packages count the same in the progress.
     { ...item, resourceSize: 0 },
     {

@@ -2,7 +2,7 @@ import { inBackground } from '../../base/log/background';
 import { BeforeClassLog } from '../../base/log/logger';
 import { sleep } from '../../base/tools/tasks';
 import { renderProtocol } from '../../config';
-import type { ContainerLoad, ContainerView, HostWindowAdaptor } from '../../containers';
+import type { ContainerLoadOptions, ContainerView, HostWindowAdaptor } from '../../containers';
 import type { Rectangle } from '../../shell/types';
 import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME } from '../../vocabulary';
 import { bridgeScript } from '../../windows/bridge-scripts';
@@ -25,7 +25,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
   constructor(private readonly views: BeforeClassBvManager) {}
 
   /** Opens the container's view in front, one pixel large. It fills the window from its first question on. */
-  async load(options: ContainerLoad): Promise<ContainerView> {
+  async load(options: ContainerLoadOptions): Promise<ContainerView> {
     const view = await this.addBrowserView(options);
     this.views.setFrontBV(view.id);
     return { page: view.page, remove: () => void this.removeView(view.id) };
@@ -56,7 +56,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
     return this.views.findById(this.viewIds.get(name) ?? 0);
   }
 
-  private async addBrowserView(options: ContainerLoad): Promise<BVInstance> {
+  private async addBrowserView(options: ContainerLoadOptions): Promise<BVInstance> {
     const { name, width, height } = options;
     const window = this.views.getHostBounds();
     const size = { width: width || window.width, height: height || window.height };
@@ -72,7 +72,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
     return view;
   }
 
-  private async loadUrl(view: BVInstance, { url, urlSearch }: ContainerLoad): Promise<void> {
+  private async loadUrl(view: BVInstance, { url, urlSearch }: ContainerLoadOptions): Promise<void> {
     const query = orderedQuery(urlSearch?.query);
     try {
       await view.loadURL(`${url}?${new URLSearchParams(query)}`, { query });

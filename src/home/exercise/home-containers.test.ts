@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type FakePage, FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
+import { created, type FakePage, FakeWindow, resetFakeShell } from '../../../test/support/fake-shell';
 import { renderProtocol, studentAppConfig } from '../../config';
 import { CONTAINER_TIMEOUT_TIME } from '../../containers/container-config';
 import type { Hooks } from '../../vocabulary';
@@ -30,7 +30,7 @@ beforeEach(() => {
   views.setBW(new FakeWindow({ width: 1280, height: 800 }));
   containers = new BeforeClassContainerManager(views);
   containers.bootstrap();
-  made.prepareView = ({ page }) => respondAsGame(page);
+  created.prepareView = ({ page }) => respondAsGame(page);
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -59,14 +59,14 @@ test.each<[string, (page: FakePage) => unknown]>([
 ])('a game that %s is removed from the home page', async (_, fail) => {
   isResponding = true;
   expect(await start()).toBe(true);
-  fail(made.views.at(-1)!.page);
+  fail(created.views.at(-1)!.page);
   expect(containers.isAlive(NAME)).toBe(false);
 });
 
 test('a started game is listed, takes signals, and comes back to the front', async () => {
   isResponding = true;
   await start();
-  const view = made.views.at(-1)!;
+  const view = created.views.at(-1)!;
   view.page.emit('dom-ready');
   expect(containers.hasRegisteredContainer(NAME)).toBe(true);
   expect(containers.queryNowActiveContainer()).toEqual([{ id: view.id, name: NAME, isCocos: true }]);

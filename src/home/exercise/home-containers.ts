@@ -38,7 +38,7 @@ export class BeforeClassContainerManager {
   private readonly dispatcher = new ContainerDispatcher({
     retries: CONTAINER_RETRY_MAX,
     restartsCourse: true,
-    counters: countDispatchLog,
+    createCounters: countDispatchLog,
   });
   private readonly hostWindow: HomeContainerWindow;
 

@@ -1,7 +1,7 @@
 /** Pages of the home window, the views over them and the main process, joined by named events without a browser. */
 import { beforeEach, expect, test, vi } from 'vitest';
 import { connectPort } from '../../../test/support/fake-port';
-import { FakePage, FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
+import { created, FakePage, FakeWindow, resetFakeShell } from '../../../test/support/fake-shell';
 import { appState, STATE } from '../../base/store/state-hub';
 import { createBeforeClassViews } from '../../bridge/page/before-class-views';
 import { type PluginPage, relayPluginActions } from '../../bridge/page/home-plugin-actions';
@@ -37,7 +37,7 @@ function clientOf(page: FakePage): Client {
 /** A page over the home page, which has asked for it. */
 async function open(name: string): Promise<Client & { id: number }> {
   const { id } = await home.views.loadURLByCommonBV(`${HOME}/${name}`);
-  return { id, ...clientOf(made.views.at(-1)!.page) };
+  return { id, ...clientOf(created.views.at(-1)!.page) };
 }
 
 const settled = () => new Promise(resolve => setTimeout(resolve, 5));
@@ -96,7 +96,7 @@ test('triggerTopBVClose does not close a page that has called beforeTopBVClose, 
   expect(onClose).toHaveBeenCalledTimes(1);
   expect(openIds()).toEqual([again.id]);
   // A link leads to the next page, which has not called beforeTopBVClose.
-  made.views.at(-1)!.page.emit('did-navigate', `${HOME}/next`);
+  created.views.at(-1)!.page.emit('did-navigate', `${HOME}/next`);
   expect(await home.views.triggerTopBVClose()).toEqual({ hasNext: false });
   expect(await views.closeBVByID(id)).toBeUndefined();
 });
@@ -153,7 +153,7 @@ test.each([
 test.each(['www.shop.example/pens', 'https://no host/'])(
   'the address "%s", which leads to no page, leaves no view over the home page',
   async address => {
-    made.prepareView = ({ page }) => {
+    created.prepareView = ({ page }) => {
       page.answer = code => code.includes('responseStatus');
     };
     expect(await home.views.loadURLByCommonBV(address)).toMatchObject({ id: -1, errNo: 1 });
@@ -173,7 +173,7 @@ test('a view whose first load was replaced by another one is closed if that one 
 
 test('two views that ask the home page at the same time each get their own answer', async () => {
   const pages: Client[] = [await open('a'), await open('b')];
-  const { page: second } = made.views.at(-1)!;
+  const { page: second } = created.views.at(-1)!;
   second.url = `${HOME}/next`;
   pages[1] = clientOf(second);
   const replies: ((data: unknown) => void)[] = [];
@@ -190,7 +190,7 @@ test('two views that ask the home page at the same time each get their own answe
 
 test('a page handles actions of other pages but not its own, until it removes its listener', async () => {
   const shop = await open('shop');
-  vi.stubGlobal('location', { href: made.views.at(-1)!.page.url });
+  vi.stubGlobal('location', { href: created.views.at(-1)!.page.url });
   const { page: asking } = await open('book');
   const onAction = vi.fn();
   const id = shop.views.onTransferAction(['pay'], (action, params, reply) => {

@@ -1,6 +1,6 @@
 /** Named events among the home page, the views over it and the main process; the main process's end. */
 import { randomUUID } from 'node:crypto';
-import { EventsCenter, keyOf, noHandler } from '../../base/events/named-events';
+import { EventsCenter, keyOf, noHandlerMessage } from '../../base/events/named-events';
 import { serve } from '../../network/serve-channels';
 import { messages } from '../../shell';
 import type { Page, Unsubscribe } from '../../shell/types';
@@ -110,7 +110,7 @@ export class MainEventsCenter extends EventsCenter {
         const senderHandler = this.senderHandlers.get(event);
         if (senderHandler) return senderHandler(this.pool.get(from), ...payload);
         const handler = this.handlerOf(source, event);
-        if (!handler) throw new Error(noHandler(event));
+        if (!handler) throw new Error(noHandlerMessage(event));
         return handler(...payload);
       }),
     );

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
+import { created, FakeWindow, resetFakeShell } from '../../../test/support/fake-shell';
 import { studentAppConfig } from '../../config';
 import type { BeforeClassBVConfig } from './before-class-view';
 import { BeforeClassBvManager } from './before-class-view-manager';
@@ -66,7 +66,7 @@ test('a view is hidden when its page fails to load, and shown when it has loaded
     page.emit('did-start-loading');
     if (code !== 0) page.emit('did-fail-load', { code, description: '', url: '', isMainFrame: true });
     page.emit('dom-ready');
-    return made.views[0]!.isVisible();
+    return created.views[0]!.isVisible();
   };
   const refused = -102;
   const replacedByNext = -3;
@@ -106,10 +106,10 @@ test('the address of a view contains its name and window, and what its caller ha
 
 test('destroyAllBV destroys the other views when one of them fails', async () => {
   for (const name of ['a', 'b', 'c']) await open(name);
-  made.views[0]!.destroy = () => {
+  created.views[0]!.destroy = () => {
     throw new Error('stuck');
   };
   await manager.destroyAllBV();
-  expect(made.views.map(({ isDestroyed }) => isDestroyed)).toEqual([false, true, true]);
+  expect(created.views.map(({ isDestroyed }) => isDestroyed)).toEqual([false, true, true]);
   expect(manager.getAllBVs()).toEqual([]);
 });

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { localData, wire } from '../../../test/support/reporting';
+import { fakeNetwork, localData } from '../../../test/support/reporting';
 import { appState, STATE } from '../../base/store/state-hub';
 import { shell } from '../../shell';
 import type { Page } from '../../shell/types';
@@ -17,7 +17,7 @@ vi.mock('../../base/store/local-data', () => import('../../../test/support/repor
 vi.mock('../../base/http/net-request', () => import('../../../test/support/reporting'));
 
 beforeEach(() => {
-  wire.sent.length = 0;
+  fakeNetwork.sent.length = 0;
   localData.del('appInfo');
   localData.del('systemTypeName');
 });
@@ -56,19 +56,19 @@ test("crash dumps are sent without the family's data, and again if the upload ha
   await writeFile(join(reports, 'half.json'), '{"header":{"ev');
 
   for (const status of [429, 500]) {
-    wire.answer = async () => ({ status, body: '' });
-    wire.sent.length = 0;
+    fakeNetwork.answer = async () => ({ status, body: '' });
+    fakeNetwork.sent.length = 0;
     (await start()).uninitCrash();
-    await vi.waitFor(() => expect(wire.sent).toHaveLength(1));
+    await vi.waitFor(() => expect(fakeNetwork.sent).toHaveLength(1));
     expect(await readdir(reports)).toEqual([]);
     expect(await readdir(rootPath)).toHaveLength(2);
   }
 
-  wire.answer = async () => ({ status: 200, body: '' });
-  wire.sent.length = 0;
+  fakeNetwork.answer = async () => ({ status: 200, body: '' });
+  fakeNetwork.sent.length = 0;
   const monitor = await start();
   await vi.waitFor(async () => expect(await readdir(rootPath)).toEqual([]));
-  expect(wire.sent.map(({ record }) => record.dump)).toContainEqual({ header: { event: 'oom' } });
+  expect(fakeNetwork.sent.map(({ record }) => record.dump)).toContainEqual({ header: { event: 'oom' } });
   expect(await monitor.initCrash(crashParameters('MainProcess'))).toBe(CRASH_EXITS);
   monitor.uninitCrash();
   await rm(root, { recursive: true });
@@ -84,8 +84,11 @@ test.each([
   await monitor.initCrash({ ...crashParameters('MainProcess'), isUpLoad: true, rootPath });
   appState.setState(STATE.HOME.BEFORE_CLASS_BW_ID, home);
   shell.application.emit('page-process-gone', { id: 5, kind } as Page, { reason: 'oom' });
-  await vi.waitFor(() => expect(wire.sent).toHaveLength(2));
-  expect(wire.sent[0]?.record).toMatchObject({ parameters: { crash_type: type }, dump: { reason: 'oom' } });
+  await vi.waitFor(() => expect(fakeNetwork.sent).toHaveLength(2));
+  expect(fakeNetwork.sent[0]?.record).toMatchObject({
+    parameters: { crash_type: type },
+    dump: { reason: 'oom' },
+  });
   monitor.uninitCrash();
   await rm(rootPath, { recursive: true });
 });
@@ -113,11 +116,11 @@ async function watchedBrowser(protocol = 'https') {
   // The minidump of an earlier run is deleted.
   await vi.waitFor(async () => expect(await readdir(folder)).toEqual([]));
   return async (text: string) => {
-    wire.sent.length = 0;
+    fakeNetwork.sent.length = 0;
     await writeFile(join(folder, `${randomUUID()}.dmp`), text);
     shell.application.emit('child-process-gone', { reason: 'crashed' });
-    await vi.waitFor(() => expect(wire.sent.at(-1)?.url.host).toBe('others.test'));
-    const minidumps = wire.sent.map(({ record }) => record.minidump as string | undefined);
+    await vi.waitFor(() => expect(fakeNetwork.sent.at(-1)?.url.host).toBe('others.test'));
+    const minidumps = fakeNetwork.sent.map(({ record }) => record.minidump as string | undefined);
     return minidumps.map(minidump => minidump && String(gunzipSync(Buffer.from(minidump, 'base64'))));
   };
 }
@@ -134,7 +137,10 @@ test.each([
   ['is not sent over http', 'http', 200, [undefined, undefined]],
 ])('a minidump %s', async (_what, protocol, status, expectedMinidumps) => {
   const crash = await watchedBrowser(protocol);
-  wire.answer = async () => ({ status: wire.sent.at(-1)?.record.minidump ? status : 200, body: '' });
+  fakeNetwork.answer = async () => ({
+    status: fakeNetwork.sent.at(-1)?.record.minidump ? status : 200,
+    body: '',
+  });
   expect(await crash('1')).toEqual(expectedMinidumps);
 });
 

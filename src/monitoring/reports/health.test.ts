@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { wire } from '../../../test/support/reporting';
+import { fakeNetwork } from '../../../test/support/reporting';
 import { BaseCheckWork } from '../system/network-check';
 import { SystemHelper } from '../system/system-helper';
 import { HealthService } from './health';
@@ -90,10 +90,10 @@ test('the network counts as available if one site answers', async () => {
   await new Promise(resolve => server.once('listening', resolve));
   const good = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const dead = 'http://127.0.0.1:1';
-  wire.sent.length = 0;
+  fakeNetwork.sent.length = 0;
   expect(await new BaseCheckWork([dead, good]).init()).toBe(true);
   expect(await new BaseCheckWork([dead]).init()).toBe(false);
-  const points = wire.sent.map(({ record }) => record);
+  const points = fakeNetwork.sent.map(({ record }) => record);
   expect(points).toMatchObject([
     { checknetworkrhttp: expect.stringMatching(/^\d+$/) },
     { checknetworkresult: '1' },

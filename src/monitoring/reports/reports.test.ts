@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { localData, wire } from '../../../test/support/reporting';
+import { fakeNetwork, localData } from '../../../test/support/reporting';
 import { appState, STATE } from '../../base/store/state-hub';
 import { studentAppConfig } from '../../config';
 import { apmTool } from '../senders/apm';
@@ -23,19 +23,19 @@ vi.mock('../system/system', () => ({
   },
 }));
 
-const goodAnswer = wire.answer;
+const goodAnswer = fakeNetwork.answer;
 
 beforeEach(() => {
-  wire.sent.length = 0;
-  wire.answer = goodAnswer;
+  fakeNetwork.sent.length = 0;
+  fakeNetwork.answer = goodAnswer;
   appState.reset();
   appState.setState(STATE.USER.UID, '1001');
 });
 
 /** Reporters aren't waited for; their reports are here a moment later. */
 const sentRecords = async (count: number) => {
-  await vi.waitFor(() => expect(wire.sent.length).toBe(count));
-  return wire.sent.map(({ record }) => record);
+  await vi.waitFor(() => expect(fakeNetwork.sent.length).toBe(count));
+  return fakeNetwork.sent.map(({ record }) => record);
 };
 
 test('a metric contains the student, the lesson and the device, with defaults outside of a class', async () => {
@@ -59,12 +59,12 @@ test('a metric contains the student, the lesson and the device, with defaults ou
     hi: 5,
     t: expect.stringMatching(/^\d{13}$/),
   });
-  expect(wire.sent[0]?.url.search).toBe('?logType=tuvo_pf&authKey=tamrexu');
+  expect(fakeNetwork.sent[0]?.url.search).toBe('?logType=tuvo_pf&authKey=tamrexu');
 });
 
 test('a failed view also reports performance figures, and the last error is kept until it was sent', async () => {
   appState.setState(STATE.APP.APM_EE, 'page lost');
-  wire.answer = async () => ({ status: 500, body: '<html>' });
+  fakeNetwork.answer = async () => ({ status: 500, body: '<html>' });
   performanceInstance.bwbvReport({ hookid: 1, name: 'room', time: 0 });
   performanceInstance.bwbvReport({ hookid: -2, name: 'room', time: 40 });
   const records = await sentRecords(3);
@@ -83,7 +83,7 @@ test('a failed view also reports performance figures, and the last error is kept
   });
   expect(appState.getState(STATE.APP.APM_EE)).toBe('page lost');
 
-  wire.answer = goodAnswer;
+  fakeNetwork.answer = goodAnswer;
   await performanceInstance.performanceLog(-1, { hi: 5 });
   expect(appState.getState(STATE.APP.APM_EE)).toBe('page lost');
   await performanceInstance.performanceLog(0);

@@ -3,13 +3,13 @@ import { mkdir, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from '
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { peer, stored } from '../../../service/peers/monitoring';
+import { peer, storedFiles } from '../../../service/peers/monitoring';
 import { Service } from '../../../service/server';
 import { localData } from '../../../test/support/reporting';
 import { logEvent } from '../../base/events/event-bus';
 import { decompress } from '../../base/files/archives';
 import { apis, endpoints, studentAppConfig } from '../../config';
-import { allPlayedBy } from '../../config/endpoints';
+import { allEndpointsAt } from '../../config/endpoints';
 import { LoggerHelper } from './log-archives';
 import { LogService } from './log-service';
 
@@ -25,7 +25,7 @@ let root: string;
 
 beforeAll(async () => {
   service = await new Service([peer]).start();
-  Object.assign(endpoints, allPlayedBy(service.origin));
+  Object.assign(endpoints, allEndpointsAt(service.origin));
   Object.assign(apis, {
     BATCH: `${service.origin}/api/frontend/log/batch`,
     getCosToken: `${service.origin}/tuvolog/record/pass`,
@@ -38,7 +38,7 @@ beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'log-archives-'));
   await mkdir(join(root, 'archives'));
   peer.control?.({});
-  stored.clear();
+  storedFiles.clear();
   service.requests.length = 0;
   localData.set('appInfo', { uid: 1001 });
   studentAppConfig._setUid('');
@@ -92,7 +92,7 @@ test('a start sends all logs of the previous run, and keeps those of the current
     },
   });
 
-  const [[path = '', zip] = []] = stored;
+  const [[path = '', zip] = []] = storedFiles;
   expect(path).toMatch(/^\/stand-in-logs\/here\/client\/\d{4}-\d\d-\d\d-\d{6}_[0-9a-f]{8}-bootstrap\.zip$/);
   const sent = await unpack(zip!);
   expect(await readFile(join(sent, 'old-simple.log'), 'utf8')).toBe('上一次');
@@ -116,12 +116,12 @@ test.each(['token', 'storage', 'record'])(
 
     peer.control?.({});
     service.requests.length = 0;
-    stored.clear();
+    storedFiles.clear();
     localData.set('appInfo', { uid: 2002 });
     await write('logs/b-simple.log', 'second run', DAY_MS / 2);
     await startRun();
     expect(records().map(({ uID }) => uID)).toEqual([2002, 1001]);
-    expect(stored.size).toBe(2);
+    expect(storedFiles.size).toBe(2);
     expect(await readdir(join(root, 'archives'))).toEqual([]);
   },
 );
@@ -151,14 +151,14 @@ test('logs are still sent if the client was killed while it packed them', async 
   await write('archives/half/a-simple.log', 'copy');
   await write('archives/half.part', 'PK');
   await startRun();
-  expect(stored.size).toBe(1);
+  expect(storedFiles.size).toBe(1);
   expect(await readdir(join(root, 'archives'))).toEqual([]);
 });
 
 test('an archive without logs is not sent', async () => {
   await write('logs/netlog.json', '{}', DAY_MS);
   await startRun();
-  expect(stored.size).toBe(0);
+  expect(storedFiles.size).toBe(0);
   expect(await readdir(join(root, 'logs'))).toEqual([]);
 });
 
@@ -189,7 +189,7 @@ test('after a class the logs are sent with the stored settings, and stay on the 
   );
   const helper = await startRun({ duringStart: () => write('logs/now-simple.log', 'in class') });
   await helper._exit();
-  const [[path = '', zip] = []] = stored;
+  const [[path = '', zip] = []] = storedFiles;
   expect(path).toMatch(/-exitClassRoom\.zip$/);
   const sent = await unpack(zip!);
   const settings = await readFile(join(sent, 'config.json'), 'utf8');

@@ -3,7 +3,7 @@ import { mkdtemp, readdir, readFile, rm, truncate, utimes, writeFile } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { peer, stored } from '../../../service/peers/monitoring';
+import { peer, storedFiles } from '../../../service/peers/monitoring';
 import { Service } from '../../../service/server';
 import { endpoints } from '../../config';
 import type { Page } from '../../shell/types';
@@ -31,7 +31,7 @@ afterAll(() => service.close());
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'videos-'));
-  stored.clear();
+  storedFiles.clear();
   return () => rm(folder, { recursive: true });
 });
 
@@ -40,7 +40,7 @@ test('a recording is converted to MP4, uploaded, and deleted from the disk', asy
   expect(uploadFile).toBe('webm-lesson.mp4');
   expect((await readFile(localPath)).subarray(4, 8).toString()).toBe('ftyp');
   expect(await uploadBuffer(storage, localPath, uploadFile)).toEqual({ errNo: 0, result: true });
-  expect([...stored.keys()]).toEqual(['/videos-7/here/webm-lesson.mp4']);
+  expect([...storedFiles.keys()]).toEqual(['/videos-7/here/webm-lesson.mp4']);
   expect(await readdir(folder)).toEqual([]);
 });
 

@@ -19,7 +19,7 @@ export interface HeaderSettings {
 const uncachedPages = new WeakSet<Page>();
 
 /** From now on the page's documents come from the service itself, never from the browser's cache. */
-export function keepFresh(page: Page): void {
+export function bypassCache(page: Page): void {
   uncachedPages.add(page);
 }
 

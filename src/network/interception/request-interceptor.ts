@@ -88,7 +88,7 @@ export class RequestInterceptor {
   private refuseStrangers(request: RequestDetails): BeforeRequestAnswer {
     const { page, frame, resourceType } = request;
     if (page && resourceType === 'mainFrame') this.follow(page);
-    if (mayFetch(request)) return needsLookUp(request) ? { onlyAfar: true } : {};
+    if (mayFetch(request)) return needsLookUp(request) ? { refuseNearby: true } : {};
     HttpLog.error(`[requestInterceptor - 拒绝外部页面的请求] - [${request.url}] - [${frame?.url}]`);
     return { cancel: true };
   }

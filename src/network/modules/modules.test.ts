@@ -9,7 +9,7 @@ import { addPackageFile, peer as files, setFaults } from '../../../service/peers
 import { Service } from '../../../service/server';
 import { fetchFile } from '../../downloads/fetch-file';
 import { installModules } from '../../downloads/module-packages';
-import { sourceProcess } from '../../downloads/testing';
+import { createTestProcess } from '../../downloads/testing';
 import type { StreamAnswer } from '../schemes/protocol-service';
 import { LocalLoadManager } from './local-load-manager';
 import { fetchMissing } from './missing-files';
@@ -19,7 +19,7 @@ import { PreloadHelper } from './preload-helper';
 
 vi.mock('../../downloads/fetch-file', { spy: true });
 
-const heavyWork = sourceProcess();
+const heavyWork = createTestProcess();
 const DAY_MS = 86_400_000;
 const FILES = { 'index.html': '<p>', 'js/a.js': 'a()', 'css/a.css': 'a {}' };
 

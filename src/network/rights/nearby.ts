@@ -1,6 +1,6 @@
 /** Which addresses strangers' pages and courseware may request. */
 import { runtimeConfig } from '../../config';
-import { isNearby, leadsNearby } from '../../shell/network/nearby-hosts';
+import { isNearby, resolvesNearby } from '../../shell/network/nearby-hosts';
 import { HttpServer } from '../http-server';
 import { isOnlinePage, isServiceAddress } from './service-pages';
 
@@ -23,7 +23,7 @@ export const isUnverifiedHost = (address: string): boolean =>
  * makes in the place of a page, which may be a stranger's.
  */
 export async function refuseHiddenNearby(address: string): Promise<void> {
-  if (isUnverifiedHost(address) && (await leadsNearby(address)))
+  if (isUnverifiedHost(address) && (await resolvesNearby(address)))
     throw new Error(
       `net::ERR_BLOCKED_BY_CLIENT: ${new URL(address).host} leads to this computer or around it`,
     );

@@ -12,7 +12,7 @@ import { getSearchParams } from '../../base/tools/urls';
 import { APP_LOCAL_TEMP_PATH, apis, endpoints, studentAppConfig } from '../../config';
 import { baseCheckWork } from '../../monitoring/system/network-check';
 import { CloudRulesTmpKey, CourseStatus, LocalDataKey } from '../../vocabulary';
-import { parsed } from '../../vocabulary/parsed';
+import { parseJson } from '../../vocabulary/parse-json';
 import { type RuleStore, ruleStore } from './double-cloud-core';
 import { type CloudRuleSet, serviceRulesIn, toRuleSetList } from './rule-sets';
 import { RulesFile } from './rules-file';
@@ -208,7 +208,7 @@ function courseIdsOf(
 
 function parseRecord(value: unknown): string | Record<string, unknown> {
   if (typeof value !== 'string') return (value ?? {}) as Record<string, unknown>;
-  const parsedValue = parsed<unknown>(value, value);
+  const parsedValue = parseJson<unknown>(value, value);
   return typeof parsedValue === 'object' && parsedValue !== null
     ? (parsedValue as Record<string, unknown>)
     : value;
@@ -229,7 +229,9 @@ export const doubleCloud = new DoubleCloudRules({
     const body = new URLSearchParams(fields).toString();
     const response = await netRequest(url, { method: 'POST', headers, body });
     // An overloaded host sends an error page. That counts as silence, so that students can still enter their class.
-    return parsed(await response.text(), null, error => DoubleCloudLog.error('no rules:', messageOf(error)));
+    return parseJson(await response.text(), null, error =>
+      DoubleCloudLog.error('no rules:', messageOf(error)),
+    );
   },
   isOffline: () => appState.getState(STATE.APP.IS_ONLINE) === 'offline',
   hasNetwork: () => baseCheckWork.checkHttpStatus(),

@@ -213,7 +213,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   private async askListeners(event: 'before-quit' | 'will-quit'): Promise<boolean> {
     const question = new PreventableEnd();
     this.emit(event, question);
-    if (question.hasWork) await question.workDone(QUIT_WAIT_LIMIT_MS);
+    if (question.hasWork) await question.whenWorkDone(QUIT_WAIT_LIMIT_MS);
     return !question.isPrevented;
   }
 

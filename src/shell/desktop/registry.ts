@@ -1,6 +1,6 @@
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { parsed } from '../../vocabulary/parsed';
+import { parseJson } from '../../vocabulary/parse-json';
 import { ShellError } from '../tools/errors';
 import type { Registry } from '../types';
 import { runProgram, systemProgram } from './programs';
@@ -52,7 +52,7 @@ export class FileRegistry implements Registry {
   }
 
   private async load(): Promise<Record<string, string>> {
-    return parsed(await readFile(this.getPath(), 'utf8').catch(() => ''), {});
+    return parseJson(await readFile(this.getPath(), 'utf8').catch(() => ''), {});
   }
 }
 

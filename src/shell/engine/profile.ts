@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { parsed } from '../../vocabulary/parsed';
+import { parseJson } from '../../vocabulary/parse-json';
 import { readTextSync, renameSync } from '../tools/held-files';
 
 /** Makes the browser's folder ready for a start; only the holder of the client's lock may call it. */
@@ -32,7 +32,7 @@ function mergeInto(file: string, values: Record<string, unknown>): void {
 /** Empty for a damaged file, with which the browser itself starts afresh. Fails for one that another program has locked. */
 function readJsonRecord(file: string): Record<string, unknown> {
   try {
-    const value: unknown = existsSync(file) && parsed(readTextSync(file), {});
+    const value: unknown = existsSync(file) && parseJson(readTextSync(file), {});
     return isRecord(value) ? value : {};
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EIO') return {};

@@ -1,6 +1,6 @@
 import { forEachDocument } from '../tools/each-document';
 import { scriptOf } from '../tools/script-of';
-import { findRootPage } from './page-around';
+import { findRootPage } from './root-page';
 
 /**
  * Frames send the host page messages with this key, whose value is the number of milliseconds for which the student

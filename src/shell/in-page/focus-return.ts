@@ -1,5 +1,5 @@
 import { scriptOf } from '../tools/script-of';
-import { findRootPage } from './page-around';
+import { findRootPage } from './root-page';
 
 /** What a nested frame tells its page when it gets or loses the keyboard, and what the page answers to give it back. */
 export const KEYBOARD_MOVED = 'velmoraKeyboardMoved';

@@ -1,6 +1,6 @@
 import { scriptOf } from '../tools/script-of';
 import { linkOf, targetOf } from './links';
-import { findRootPage } from './page-around';
+import { findRootPage } from './root-page';
 
 /**
  * Runs in every frame. In older pages, a menu navigates the frame beside it, and a page the one around it. In the client the

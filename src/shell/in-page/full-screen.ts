@@ -1,5 +1,5 @@
 import { scriptOf } from '../tools/script-of';
-import { findRootPage } from './page-around';
+import { findRootPage } from './root-page';
 
 /** The message that has a page leave full screen. Its nested frames send it, and the host page. */
 export const LEAVE_SCREEN = 'velmoraLeaveScreen';

@@ -1,5 +1,5 @@
 import { scriptOf } from '../tools/script-of';
-import { findRootPage } from './page-around';
+import { findRootPage } from './root-page';
 
 /**
  * Runs in every frame, for the page of a view or window. Lists and galleries load their next part when an

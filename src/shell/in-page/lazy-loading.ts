@@ -1,5 +1,5 @@
 import { scriptOf } from '../tools/script-of';
-import { findRootPage } from './page-around';
+import { findRootPage } from './root-page';
 
 /**
  * Runs in every frame. In a frame of another site than the page around it, the browser doesn't notice that somebody scrolls

@@ -1,7 +1,7 @@
 import { FORM_MARK } from '../network/sent-form';
 import { scriptOf } from '../tools/script-of';
 import { linkOf, targetOf } from './links';
-import { findRootPage } from './page-around';
+import { findRootPage } from './root-page';
 
 /** The key of a message to the top window, on its way back to the frame that has sent it. */
 export const TOP_KEY = 'velmoraTop';

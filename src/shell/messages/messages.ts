@@ -39,7 +39,7 @@ export class MessageRegistry implements Messages {
     return register(this.syncHandlers, channel, handler);
   }
 
-  tell(event: MessageEvent, channel: string, args: Transferable[]): void {
+  emit(event: MessageEvent, channel: string, args: Transferable[]): void {
     for (const listener of this.listeners.get(channel) ?? []) {
       try {
         listener(event, ...args);
@@ -49,13 +49,13 @@ export class MessageRegistry implements Messages {
     }
   }
 
-  ask(event: MessageEvent, channel: string, args: Transferable[]): Transferable | Promise<Transferable> {
+  request(event: MessageEvent, channel: string, args: Transferable[]): Transferable | Promise<Transferable> {
     const handler = this.handlers.get(channel);
     if (!handler) throw new Error(`nobody answers "${channel}"`);
     return handler(event, ...args);
   }
 
-  askSync(event: MessageEvent, channel: string, args: Transferable[]): Transferable {
+  requestSync(event: MessageEvent, channel: string, args: Transferable[]): Transferable {
     const handler = this.syncHandlers.get(channel);
     if (!handler) throw new Error(`nobody answers "${channel}" at once`);
     return handler(event, ...args);

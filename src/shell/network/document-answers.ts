@@ -34,7 +34,7 @@ export class DocumentAnswers {
     if (this.parts.map.declaredSchemes.includes(schemeOf(target))) {
       const by = openRequest?.redirectedBy ?? openRequest?.details.frame?.url ?? event.request.url;
       const loadTarget = () => {
-        this.parts.finder.frames.lead(event.frameId, { by, to: target });
+        this.parts.finder.frames.noteNavigation(event.frameId, { by, to: target });
         this.parts.navigate(session, event.frameId, target);
       };
       return ['Fetch.failRequest', { errorReason: 'Aborted' }, loadTarget];

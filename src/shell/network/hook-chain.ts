@@ -1,5 +1,5 @@
 import type { RequestDetails, RequestHooks } from '../types';
-import { leadsNearby } from './nearby-hosts';
+import { resolvesNearby } from './nearby-hosts';
 
 type Handler<Name extends keyof RequestHooks> = NonNullable<Parameters<RequestHooks[Name]>[0]>;
 type Stage = {
@@ -45,8 +45,8 @@ export class HookChain implements RequestHooks {
     if (requestAnswer?.cancel) return { cancel: true };
     if (requestAnswer?.redirectURL && requestAnswer.redirectURL !== details.url)
       return { redirectURL: requestAnswer.redirectURL };
-    const refuseNearby = requestAnswer?.onlyAfar;
-    if (refuseNearby && (await leadsNearby(details.url))) return { cancel: true };
+    const refuseNearby = requestAnswer?.refuseNearby;
+    if (refuseNearby && (await resolvesNearby(details.url))) return { cancel: true };
     const headersAnswer = await this.runHook('onBeforeSendHeaders', {
       ...details,
       requestHeaders: { ...headers },

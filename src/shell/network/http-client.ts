@@ -8,7 +8,7 @@ import type { HttpRequest, HttpResponse, RequestDetails } from '../types';
 import type { AddressMap } from './address-map';
 import type { CookieStore } from './cookie-store';
 import type { HookChain } from './hook-chain';
-import { comesNear, redirectOf } from './redirects';
+import { redirectOf, redirectsNearby } from './redirects';
 import { withSystemAuthorities } from './system-authorities';
 
 export interface HttpClientParts {
@@ -81,7 +81,7 @@ export class HttpClient {
       const response = await this.send({ ...hop, headers }, details, usesCookies(request, hop.url), signal);
       const next = nextHop(hop, response);
       // A far host may not redirect to a program nearby: a page may have asked, and would read the answer.
-      if (next && (await comesNear(hop.url, next.url)))
+      if (next && (await redirectsNearby(hop.url, next.url)))
         throw this.failure(details, 'net::ERR_UNSAFE_REDIRECT');
       if (!next) {
         this.parts.hooks.completed(details, response.status, false);

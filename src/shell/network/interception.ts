@@ -165,7 +165,7 @@ export class Interception {
    * classroom, which must stay out of its frames' reach.
    */
   private viewAround(session: EngineSession, frameId: string): string {
-    const requester = this.parts.finder.findAsker(frameId, session);
+    const requester = this.parts.finder.findRequester(frameId, session);
     const isNested = requester?.page?.kind === 'view' && !requester.frame.isMainFrame;
     return (isNested && requester.frame.around[0]) || '';
   }

@@ -3,14 +3,14 @@ import { keepLatest } from '../tools/keep-latest';
 import { pagesOf } from './frame-pages';
 import type { InterceptionParts } from './interception';
 import type { OpenRequests } from './open-requests';
-import type { Asker } from './page-finder';
+import type { Requester } from './page-finder';
 import type { Paused } from './paused-request';
 import type { RequestReader } from './request-reader';
 
 /** The page that has sent a request, and the session that reported the page at that time. */
 interface Sender {
   session: EngineSession;
-  requester: Asker;
+  requester: Requester;
 }
 
 /**

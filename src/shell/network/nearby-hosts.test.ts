@@ -30,14 +30,14 @@ test.each([
   const hooks = new HookChain();
   const depart = () => hooks.decideDeparture({ url: 'http://any.example/' } as never, {});
   expect((await depart()).cancel).toBeUndefined();
-  hooks.onBeforeRequest(() => ({ onlyAfar: true }));
+  hooks.onBeforeRequest(() => ({ refuseNearby: true }));
   expect(Boolean((await depart()).cancel)).toBe(isRefused);
 });
 
 test("names of pages take only one of the client's two places for lookups", async () => {
   addresses.lookedUp = [];
   const hooks = new HookChain();
-  hooks.onBeforeRequest(() => ({ onlyAfar: true }));
+  hooks.onBeforeRequest(() => ({ refuseNearby: true }));
   for (const host of ['silent.example', 'silent.example', 'silent2.example', 'any.example'])
     void hooks.decideDeparture({ url: `http://${host}/` } as never, {});
   await new Promise(resolve => setTimeout(resolve, 50));

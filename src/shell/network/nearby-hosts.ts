@@ -19,7 +19,7 @@ export const isNearby = (address: string | URL): boolean => NEARBY_HOST.test(new
  * Whether the host's name resolves to this computer or to one in its private network. The owner of a name can let it
  * resolve to any address.
  */
-export async function leadsNearby(address: string | URL, lookUpHost = lookUp): Promise<boolean> {
+export async function resolvesNearby(address: string | URL, lookUpHost = lookUp): Promise<boolean> {
   const addresses = await lookUpHost(new URL(address).hostname);
   return addresses.some(({ address: ip, family }) =>
     family === 6 ? /^(::|f)/i.test(ip) : isNearby(`http://${ip}`),

@@ -211,7 +211,7 @@ export class OpenFrames {
   }
 
   /** Notes what has the frame load its next document. Returns a function that forgets it again. */
-  lead(id: string, { by, to, form }: OutsideNavigation): () => void {
+  noteNavigation(id: string, { by, to, form }: OutsideNavigation): () => void {
     const frame = this.frames.get(id);
     const navigation = { by, to: toRequestUrl(to), form };
     if (frame) frame.navigation = navigation;
@@ -249,7 +249,7 @@ export class OpenFrames {
   }
 
   /** The addresses of the frames around it, the nearest first, up to and with the page's own frame. */
-  around(id: string, isPageRoot: (id: string) => boolean): string[] {
+  urlsAround(id: string, isPageRoot: (id: string) => boolean): string[] {
     const urls: string[] = [];
     for (let frameId = id; !isPageRoot(frameId); ) {
       const parent = this.frames.get(frameId)?.parent;

@@ -4,7 +4,7 @@ import type { OpenFrames } from './open-frames';
 import type { SentForm } from './sent-form';
 
 /** The page and the frame that have made a request. The windows know them, and the network context asks. */
-export interface Asker {
+export interface Requester {
   /** Null when the page has been closed but still sends requests. */
   page: Page | null;
   /** With addresses in the engine's form. */
@@ -18,7 +18,7 @@ export interface PageFinder {
    * `session` is the one that reported the request: for a view's first document, that of its window. `documentUrl` is set
    * when the request is for the frame's next document, and is that document's address.
    */
-  findAsker(frameId: string, session: EngineSession, documentUrl?: string): Asker | null;
+  findRequester(frameId: string, session: EngineSession, documentUrl?: string): Requester | null;
   /** The frame is a window's own, where nothing but the host page may be. */
   isHostFrame(frameId: string): boolean;
   isHostPage(url: string): boolean;

@@ -1,13 +1,13 @@
 import type { Protocol } from 'devtools-protocol';
 import type { EngineCalls } from '../engine/session';
 import type { HeaderList } from './document-headers';
-import type { Asker } from './page-finder';
+import type { Requester } from './page-finder';
 import type { SentForm } from './sent-form';
 
 /** A paused request or answer, as the engine reports it. */
 export interface Paused extends Protocol.Fetch.RequestPausedEvent {
   /** The sender, if the browser's own session has reported the request. */
-  requester?: Asker;
+  requester?: Requester;
   /** The form that a nested frame sends by it. */
   form?: SentForm;
 }

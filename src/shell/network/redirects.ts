@@ -1,5 +1,5 @@
 /** Redirects that the client follows by itself: those of its own requests, and those of downloads. */
-import { isNearby, leadsNearby, lookUpAtOnce } from './nearby-hosts';
+import { isNearby, lookUpAtOnce, resolvesNearby } from './nearby-hosts';
 
 const REDIRECT_STATUSES = [301, 302, 303, 307, 308];
 
@@ -20,10 +20,10 @@ export function redirectOf(
  * Whether a redirect leads from a remote host to this computer or its private network, by the IP address or by a name
  * that resolves to one. Over https a program there would need a certificate for that name.
  */
-export async function comesNear(from: string, to: string): Promise<boolean> {
+export async function redirectsNearby(from: string, to: string): Promise<boolean> {
   if (isNearby(from)) return false;
   const isName = to.startsWith('http:') && !isNearby(to);
   return isName
-    ? (await leadsNearby(to, lookUpAtOnce)) && !(await leadsNearby(from, lookUpAtOnce))
+    ? (await resolvesNearby(to, lookUpAtOnce)) && !(await resolvesNearby(from, lookUpAtOnce))
     : isNearby(to);
 }

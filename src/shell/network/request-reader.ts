@@ -35,7 +35,7 @@ export class RequestReader {
   /** `documentUrl`: the address of the frame's next document, if the request is for that. */
   read(event: Paused, session: EngineSession, documentUrl?: string): RequestDetails {
     const { map, finder } = this.parts;
-    const requester = event.requester ?? finder.findAsker(event.frameId, session, documentUrl);
+    const requester = event.requester ?? finder.findRequester(event.frameId, session, documentUrl);
     const { url, method, headers } = event.request;
     const isDocument = event.resourceType === 'Document';
     const frame = this.senderOf(event, session, requester);
@@ -61,7 +61,7 @@ export class RequestReader {
   senderOf(
     event: Paused,
     session: EngineSession,
-    requester = this.parts.finder.findAsker(event.frameId, session),
+    requester = this.parts.finder.findRequester(event.frameId, session),
   ): RequestingFrame | null {
     const frame = requester?.frame ?? workerAsFrame(session);
     if (!frame) return null;

@@ -96,7 +96,7 @@ export class ShellPort implements LinkOwner {
    * Takes a message that a document has sent while it was being left, and that has come through the window's page.
    * The same message may also come through the engine.
    */
-  hearLastWord({ secret, text, isRootFrame }: LastWord, origin: string, rootId: string): void {
+  receiveLastWord({ secret, text, isRootFrame }: LastWord, origin: string, rootId: string): void {
     const url = addressMap.fromEngine(`${origin}/`);
     // A stranger's page may call nothing, and could fill the shell's memory with keys of any length.
     if (secret !== this.secret || !this.surroundings.isOwnPage(url)) return;
@@ -118,7 +118,7 @@ export class ShellPort implements LinkOwner {
     // Strangers may call nothing, and could fill the shell's memory with keys.
     if (key.startsWith(LAST_WORD) && this.surroundings.isOwnPage(question.frame.url)) this.lastWords.add(key);
     const event = this.eventOf(question);
-    if (question.kind === 'send') this.surroundings.messages.tell(event, channel, args);
+    if (question.kind === 'send') this.surroundings.messages.emit(event, channel, args);
     else if (question.kind === 'ask') this.answer(question, event);
     else this.answerBlockingCall(question, event);
   }
@@ -136,7 +136,7 @@ export class ShellPort implements LinkOwner {
   private answer({ channel, args, answer }: Question, event: MessageEvent): void {
     const fail = (error: unknown) => answer('failure', messageOf(error));
     try {
-      const value = this.surroundings.messages.ask(event, channel, args);
+      const value = this.surroundings.messages.request(event, channel, args);
       if (value instanceof Promise) value.then(result => answer('answer', result)).catch(fail);
       else answer('answer', value);
     } catch (error) {
@@ -147,7 +147,7 @@ export class ShellPort implements LinkOwner {
   private answerBlockingCall({ kind, key, channel, args }: Question, event: MessageEvent): void {
     const { blockingAnswers, messages } = this.surroundings;
     try {
-      const value = kind === 'start' ? this.bridge?.start?.() : messages.askSync(event, channel, args);
+      const value = kind === 'start' ? this.bridge?.start?.() : messages.requestSync(event, channel, args);
       blockingAnswers.settle(key, { body: valueCodec.encode(value).join('') });
     } catch (error) {
       blockingAnswers.settle(key, { status: 500, body: messageOf(error) });

@@ -1,4 +1,4 @@
-import { HELD_UP, within } from '../tools/time-limit';
+import { SLEEP_GAP_MS, within } from '../tools/time-limit';
 import type { ShellPage } from './page';
 
 /** How long a page has for its answer once a browser that was busy has passed the question on. */
@@ -29,7 +29,7 @@ export class Pulse {
     if (await Promise.race([answer, timeout])) return true;
     // Waits until the browser is no longer busy: until then, no page gets its question.
     await this.page.session?.send('Browser.getVersion').catch(() => {});
-    if (performance.now() < startTime + limit + HELD_UP)
+    if (performance.now() < startTime + limit + SLEEP_GAP_MS)
       return (await within(answer, ANSWER_AFTER_BUSY_MS)) ?? false;
     this.askedAt = performance.now();
     return this.answersWithin(limit);

@@ -13,11 +13,11 @@ const PAUSE_MS = 50;
 const HELD_FILE_CODES = ['EPERM', 'EACCES', 'EBUSY', 'ENOTEMPTY'];
 
 export const rename = (from: string, to: string): Promise<void> =>
-  patiently(() => fsPromises.rename(from, to));
+  retryWhileHeld(() => fsPromises.rename(from, to));
 export const renameNewFolder = (from: string, to: string): Promise<void> =>
-  patiently(() => fsPromises.rename(from, to), FOLDER_LIMIT_MS);
+  retryWhileHeld(() => fsPromises.rename(from, to), FOLDER_LIMIT_MS);
 export const rm = (path: string, options?: fs.RmOptions): Promise<void> =>
-  patiently(() => fsPromises.rm(path, options));
+  retryWhileHeld(() => fsPromises.rm(path, options));
 export const renameSync = (from: string, to: string): void =>
   retryWhileHeldSync(() => fs.renameSync(from, to));
 export const rmSync = (path: string, options?: fs.RmOptions): void =>
@@ -29,7 +29,7 @@ export const appendSync = (path: string, text: string): void =>
 export const readTextSync = (path: string): string => retryWhileHeldSync(() => fs.readFileSync(path, 'utf8'));
 
 /** Retries an action of one or several steps for `limit` milliseconds, without blocking the process in between. */
-export async function patiently(action: () => void | Promise<void>, limit = LIMIT_MS): Promise<void> {
+export async function retryWhileHeld(action: () => void | Promise<void>, limit = LIMIT_MS): Promise<void> {
   for (const end = performance.now() + limit; ; await delay(PAUSE_MS)) {
     try {
       return await action();

@@ -1,5 +1,5 @@
 /** If a timer is late by more than this, the computer has slept, or was busy for long. */
-export const HELD_UP = 2000;
+export const SLEEP_GAP_MS = 2000;
 
 /**
  * Resolves to the result of `work`, or to null when it takes longer than `limit` milliseconds. The time begins anew when the
@@ -10,7 +10,7 @@ export function within<T>(work: Promise<T>, limit: number): Promise<T | null> {
     let timer: ReturnType<typeof setTimeout>;
     const wait = () => {
       const end = performance.now() + limit;
-      timer = setTimeout(() => (performance.now() > end + HELD_UP ? wait() : resolve(null)), limit);
+      timer = setTimeout(() => (performance.now() > end + SLEEP_GAP_MS ? wait() : resolve(null)), limit);
     };
     wait();
     work.then(resolve, reject).finally(() => clearTimeout(timer));

@@ -18,7 +18,7 @@ export class PreventableEnd implements CloseEvent, QuitEvent {
     this.work.push(work);
   };
 
-  async workDone(limit: number): Promise<void> {
+  async whenWorkDone(limit: number): Promise<void> {
     await within(Promise.allSettled(this.work), limit);
   }
 }

@@ -71,7 +71,7 @@ export class Seating {
       host.on('closed', onHostClosed),
       host.session.onClosed(onHostClosed),
       host.on('news', news => {
-        if (news.is === 'last-word') page.port.hearLastWord(news.word, news.origin, frameId);
+        if (news.is === 'last-word') page.port.receiveLastWord(news.word, news.origin, frameId);
         if (news.is === 'flood' && news.page === page.id) page.endFlood(news.origin);
       }),
     ];

@@ -2,7 +2,7 @@ import type { EngineSession } from '../engine/session';
 import { addressMap } from '../network/address-map';
 import { pagesOf } from '../network/frame-pages';
 import type { OpenFrames } from '../network/open-frames';
-import type { Asker } from '../network/page-finder';
+import type { Requester } from '../network/page-finder';
 import type { SentForm } from '../network/sent-form';
 import type { ShellPage } from '../pages/page';
 import { isTrueInPage, WAS_CLICKED } from '../pages/page-scripts';
@@ -15,7 +15,7 @@ const WAS_JUST_CLICKED = 'navigator.userActivation.isActive';
 export interface TopNavigationOwner {
   readonly frames: OpenFrames;
   pageOfSession(session: EngineSession): ShellPage | undefined;
-  findAsker(frameId: string, session: EngineSession): Asker | null;
+  findRequester(frameId: string, session: EngineSession): Requester | null;
   isOwnPage(url: string): boolean;
   isCourseware(url: string): boolean;
   isOfService(page: Pick<ShellPage, 'url' | 'kind'>): boolean;
@@ -38,7 +38,7 @@ export class TopNavigation {
     const { owner } = this;
     const page = owner.pageOfSession(session);
     const rootId = page?.session?.target.id;
-    const frame = owner.findAsker(frameId, session)?.frame;
+    const frame = owner.findRequester(frameId, session)?.frame;
     if (!page || !rootId || !frame) return;
     // A stranger's page answers for all frames in it.
     const pages = pagesOf(frame);
@@ -51,7 +51,7 @@ export class TopNavigation {
         : isTrusted || this.mayNavigateOuterPage(session, url, rootId);
     if (!(await isAllowed)) return;
     const by = pages.find(address => !owner.isOwnPage(addressMap.fromEngine(address))) ?? pages[0] ?? '';
-    const forget = owner.frames.lead(rootId, { by, to: url, form });
+    const forget = owner.frames.noteNavigation(rootId, { by, to: url, form });
     await page.leadTo(url).finally(forget);
   }
 

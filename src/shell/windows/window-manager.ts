@@ -6,7 +6,7 @@ import { loadOutOfSight } from '../in-page/new-window';
 import type { PageNews } from '../in-page/port-script';
 import type { MessageRegistry } from '../messages/messages';
 import { OpenFrames } from '../network/open-frames';
-import type { Asker, PageFinder, ReservedAnswer, ReservedRequest } from '../network/page-finder';
+import type { PageFinder, Requester, ReservedAnswer, ReservedRequest } from '../network/page-finder';
 import type { SentForm } from '../network/sent-form';
 import { BlockingAnswers } from '../pages/blocking-answers';
 import { MOST_NEWS } from '../pages/news-limit';
@@ -347,17 +347,19 @@ export class WindowManager
 
   // --- what the network context asks
 
-  findAsker(frameId: string, session: EngineSession, goesTo?: string): Asker | null {
+  findRequester(frameId: string, session: EngineSession, documentUrl?: string): Requester | null {
     const rootPage = this.seating.pageIn(frameId);
     const page = rootPage ?? this.pageOfSession(session) ?? null;
     if (!page && !this.frames.sessionOf(frameId)) return null;
     // A nested frame that the engine hasn't announced yet counts as the page that its session reports.
     const knownFrameId = rootPage || this.frames.sessionOf(frameId) ? frameId : session.target.id;
     const around = this.frames
-      .around(knownFrameId, id => this.seating.pageIn(id) !== undefined)
+      .urlsAround(knownFrameId, id => this.seating.pageIn(id) !== undefined)
       .filter(address => !this.isHostPage(address));
     const url =
-      goesTo === undefined ? this.frames.urlOf(knownFrameId) : this.frames.initiatorOf(knownFrameId, goesTo);
+      documentUrl === undefined
+        ? this.frames.urlOf(knownFrameId)
+        : this.frames.initiatorOf(knownFrameId, documentUrl);
     return { page, frame: { isMainFrame: rootPage !== undefined, url, around } };
   }
 

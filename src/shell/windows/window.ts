@@ -386,7 +386,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
       this.isClosing = false;
       if (!event.isPrevented) this.destroy();
     };
-    if (event.hasWork) inBackground(event.workDone(CLOSE_LIMIT_MS).then(finish));
+    if (event.hasWork) inBackground(event.whenWorkDone(CLOSE_LIMIT_MS).then(finish));
     else finish();
   }
 

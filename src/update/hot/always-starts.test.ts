@@ -25,10 +25,10 @@ import { PATIENCE } from '../../../driver/patience';
 import { packageForHere, updateBundle } from '../../../scripts/installed-client';
 import { addPackageFile, peer } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
-import { JUDGE } from '../../base/files/program-trial';
+import { REPORT_FUNCTION } from '../../base/files/program-trial';
 import { writeArchive } from '../../base/files/resource-archive';
 import { bundle } from '../../downloads/testing';
-import { CONFIG, resourceFiles, updateFiles } from './resources';
+import { CONFIG_PATH, resourceFiles, updateFiles } from './resources';
 import { HotUpdateWorker } from './worker';
 
 // Loads nothing. By this, `vitest related` finds this file, which only starts these programs.
@@ -54,20 +54,23 @@ const programs = join(env.LOCALAPPDATA, 'Small/program');
 let url: string;
 
 /** What a client tells of its start. */
-const reportScript = (outcome: string) => `globalThis.${JUDGE}?.('${outcome}');`;
+const reportScript = (outcome: string) => `globalThis.${REPORT_FUNCTION}?.('${outcome}');`;
 const GOOD_START = `${reportScript('called')} ${reportScript('excused')}`;
 
 /** Makes a client. It prints its own version number and that of its configuration, and then runs `endScript`. */
 function clientOf(appVersionCode: number, endScript = GOOD_START): string {
   const appRoot = join(root, String(appVersionCode));
   mkdirSync(join(appRoot, 'config/appConfig'), { recursive: true });
-  writeFileSync(join(appRoot, CONFIG), JSON.stringify({ appName: 'Small', appVersionCode, appVersion: '1' }));
+  writeFileSync(
+    join(appRoot, CONFIG_PATH),
+    JSON.stringify({ appName: 'Small', appVersionCode, appVersion: '1' }),
+  );
   writeFileSync(join(appRoot, 'large.bin'), randomBytes(3_000_000));
   bundle('src/update/hot/child.ts', join(appRoot, 'child/hot.mjs'));
   writeFileSync(
     join(appRoot, 'main.js'),
     `const { readFileSync, writeSync } = require('node:fs');
-    const config = process.env.VELMORA_RUNTIME_CONFIG || process.env.VELMORA_APP_ROOT + '/${CONFIG}';
+    const config = process.env.VELMORA_RUNTIME_CONFIG || process.env.VELMORA_APP_ROOT + '/${CONFIG_PATH}';
     writeSync(1, '\\n${appVersionCode} ' + JSON.parse(readFileSync(config, 'utf8')).appVersionCode);
     ${endScript}`,
   );
@@ -110,8 +113,8 @@ async function startRepeatedly(times: number): Promise<(string | undefined)[]> {
 
 /** Puts a client's archive and configuration in place, as a hot update does. */
 async function putInPlace(client: string): Promise<void> {
-  await writeArchive(files.archive, client, ['main.js', CONFIG]);
-  copyFileSync(join(client, CONFIG), files.config);
+  await writeArchive(files.archive, client, ['main.js', CONFIG_PATH]);
+  copyFileSync(join(client, CONFIG_PATH), files.config);
 }
 
 const startWorker = () =>

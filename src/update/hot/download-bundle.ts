@@ -1,14 +1,14 @@
 import { createWriteStream } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 import { request } from 'undici';
-import { connections } from '../../downloads/connections';
+import { createDispatcher } from '../../downloads/dispatcher';
 import { TransferError } from '../../downloads/transfer-records';
 import '../../shell/tools/address-order';
 
 /** The download fails when nothing has arrived for so long. */
 const IDLE_LIMIT_MS = 30_000;
 
-const dispatcher = connections({
+const dispatcher = createDispatcher({
   connect: { timeout: IDLE_LIMIT_MS },
   headersTimeout: IDLE_LIMIT_MS,
   bodyTimeout: IDLE_LIMIT_MS,

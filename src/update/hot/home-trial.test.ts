@@ -1,27 +1,27 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { FakeWindow, fakeShell, made, resetFakeShell } from '../../../test/support/fake-shell';
-import { JUDGE, type Outcome } from '../../base/files/program-trial';
+import { created, FakeWindow, fakeShell, resetFakeShell } from '../../../test/support/fake-shell';
+import { type Outcome, REPORT_FUNCTION } from '../../base/files/program-trial';
 import { renderProtocol, runtimeConfig } from '../../config';
 import type { Page } from '../../shell/types';
-import { expectWindow, hearTrialCall, reportTrialQuit, startHomeTrial } from './home-trial';
+import { expectWindow, reportTrialCall, reportTrialQuit, startHomeTrial } from './home-trial';
 
-const shared = globalThis as { [JUDGE]?: (outcome: Outcome) => void };
+const shared = globalThis as { [REPORT_FUNCTION]?: (outcome: Outcome) => void };
 const outcomes: Outcome[] = [];
 
 beforeEach(() => {
   resetFakeShell();
   outcomes.length = 0;
-  shared[JUDGE] = outcome => outcomes.push(outcome);
+  shared[REPORT_FUNCTION] = outcome => outcomes.push(outcome);
 });
 afterAll(() => {
-  delete shared[JUDGE];
+  delete shared[REPORT_FUNCTION];
 });
 
 test('a new version that opens no window within ten seconds has failed', async () => {
   vi.useFakeTimers();
   expectWindow();
   await vi.advanceTimersByTimeAsync(10_000);
-  expect([outcomes, made.quits]).toEqual([['failed'], 1]);
+  expect([outcomes, created.quits]).toEqual([['failed'], 1]);
   vi.useRealTimers();
 });
 
@@ -50,7 +50,7 @@ test('a new version without a home window has failed, and quits, unless it is qu
   expect(outcomes).toEqual([]);
   startHomeTrial(undefined);
   expect(outcomes).toEqual(['failed']);
-  expect(made.quits).toBe(1);
+  expect(created.quits).toBe(1);
 });
 
 test.each<[page: string, url: string, outcome: Outcome]>([
@@ -58,12 +58,12 @@ test.each<[page: string, url: string, outcome: Outcome]>([
   ['the offline page', `${runtimeConfig.appOfflineMainHome}#/nologin`, 'called'],
   ['the error page', renderProtocol.programError, 'no home'],
 ])('a call of %s (%s) counts as "%s"', (_page, url, outcome) => {
-  hearTrialCall({ url } as Page);
+  reportTrialCall({ url } as Page);
   expect(outcomes).toEqual([outcome]);
 });
 
 test('closing the client on its home page does not count against a new version', () => {
-  hearTrialCall({ url: 'https://service/student/home' } as Page);
+  reportTrialCall({ url: 'https://service/student/home' } as Page);
   reportTrialQuit();
   expect(outcomes).toEqual(['called', 'excused']);
 });

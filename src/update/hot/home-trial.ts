@@ -2,7 +2,7 @@
  * The running client's part in the trial of a new version: makes the home page call the client, and reports the
  * outcome.
  */
-import { isOnTrial, tellTrial } from '../../base/files/program-trial';
+import { isOnTrial, reportToTrial } from '../../base/files/program-trial';
 import { HotUpdateLog } from '../../base/log/logger';
 import { isErrorPage } from '../../home/home-address';
 import { isServicePage } from '../../network/rights/service-pages';
@@ -44,7 +44,7 @@ function quitFailedVersion(): void {
   // The student has closed the client while it started, and the home window with it.
   if (application.isQuitting) return;
   HotUpdateLog.error('the new version has no home window, and ends');
-  tellTrial('failed');
+  reportToTrial('failed');
   application.quit();
 }
 
@@ -57,7 +57,7 @@ function requestCall(page: Page): void {
   page.on('did-finish-load', () => {
     if (isServicePage(page.url)) void callClient();
     // Where the service sends its students elsewhere, that page can't call, whatever version this is.
-    else tellTrial('no home');
+    else reportToTrial('no home');
   });
   void callClient();
 }
@@ -70,9 +70,9 @@ function noteSilence(): void {
  * Called when a page has called the client. The error page shows that the client works, but not that it finds its
  * service.
  */
-export function hearTrialCall({ url }: Page): void {
+export function reportTrialCall({ url }: Page): void {
   homePageState = 'called';
-  tellTrial(isErrorPage(url) ? 'no home' : 'called');
+  reportToTrial(isErrorPage(url) ? 'no home' : 'called');
 }
 
 /**
@@ -82,5 +82,5 @@ export function hearTrialCall({ url }: Page): void {
  * failed.
  */
 export function reportTrialQuit(): void {
-  if (homePageState !== 'silent') tellTrial(homePageState === 'called' ? 'excused' : 'no home');
+  if (homePageState !== 'silent') reportToTrial(homePageState === 'called' ? 'excused' : 'no home');
 }

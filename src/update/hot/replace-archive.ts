@@ -2,10 +2,10 @@ import { readArchived } from '../../base/files/resource-archive';
 import { flush } from '../../base/files/whole-folders';
 import { readJSON, writeDurably } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
-import { patiently, rename } from '../../shell/tools/held-files';
+import { rename, retryWhileHeld } from '../../shell/tools/held-files';
 import { failingAs, HotUpdateError } from './hot-update-error';
 import { remove } from './remove';
-import { CONFIG, jsonText, type Manifest, resourceFiles, updateFiles } from './resources';
+import { CONFIG_PATH, jsonText, type Manifest, resourceFiles, updateFiles } from './resources';
 import type { WorkerLog } from './worker-log';
 
 /**
@@ -40,7 +40,7 @@ async function readConfig(config: string, newArchive: string): Promise<object> {
   } catch (error) {
     const isLost = error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT';
     if (!isLost) throw error;
-    return JSON.parse(String(readArchived(newArchive, CONFIG)));
+    return JSON.parse(String(readArchived(newArchive, CONFIG_PATH)));
   }
 }
 
@@ -53,7 +53,7 @@ async function setRuntime(currentConfig: object, newConfigPath: string, manifest
 
 async function renameArchive(from: string, to: string, log: WorkerLog): Promise<void> {
   try {
-    await patiently(() => flush(from));
+    await retryWhileHeld(() => flush(from));
     await rename(from, to);
     log.info('asar文件覆盖成功');
   } catch (error) {

@@ -4,13 +4,13 @@ import type { SignedManifest } from '../signature';
 import type { FailureCode } from './hot-update-error';
 
 /** Path of the configuration in the archive. */
-export const CONFIG = 'config/appConfig/runtime.json';
+export const CONFIG_PATH = 'config/appConfig/runtime.json';
 
 export const resourceFiles = (folder: string) => {
   const file = (name: string) => join(folder, name);
   return {
     archive: file('app.asar'),
-    config: file(`app.asar.unpacked/${CONFIG}`),
+    config: file(`app.asar.unpacked/${CONFIG_PATH}`),
     bundle: file('update.zip'),
     /** Holds a whole, checked update, or isn't there. */
     staged: file('updateDir'),

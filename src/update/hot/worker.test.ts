@@ -16,7 +16,7 @@ import type { FileFaults } from '../../../service/file-faults';
 import { addPackageFile, peer, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { checkArchive, writeArchive } from '../../base/files/resource-archive';
-import { publicHalf, signed } from '../signature';
+import { publicKeyOf, signManifest } from '../signature';
 import { type Manifest, resourceFiles } from './resources';
 import { type HotUpdateChildMessage, HotUpdateWorker } from './worker';
 
@@ -144,26 +144,26 @@ const newKey = () => generateKeyPairSync('ed25519').privateKey;
 const ownKey = newKey();
 
 test.each<[which: string, left: string, sign: (manifest: Manifest) => Manifest]>([
-  ['a signed bundle', 'new', manifest => signed(manifest, ownKey)],
+  ['a signed bundle', 'new', manifest => signManifest(manifest, ownKey)],
   ['an unsigned bundle', 'old', manifest => manifest],
-  ['a bundle signed with another key', 'old', manifest => signed(manifest, newKey())],
+  ['a bundle signed with another key', 'old', manifest => signManifest(manifest, newKey())],
   [
     'a bundle with the signature of another one',
     'old',
-    manifest => signed({ ...manifest, sha256: '0' }, ownKey),
+    manifest => signManifest({ ...manifest, sha256: '0' }, ownKey),
   ],
   [
     'a bundle with a changed version number',
     'old',
-    manifest => ({ ...signed(manifest, ownKey), appVersionCode: 275 }),
+    manifest => ({ ...signManifest(manifest, ownKey), appVersionCode: 275 }),
   ],
   [
     'a signed bundle of the same version',
     'old',
-    manifest => signed({ ...manifest, appVersionCode: 273 }, ownKey),
+    manifest => signManifest({ ...manifest, appVersionCode: 273 }, ownKey),
   ],
 ])('after %s, a client with a public key has the %s archive', async (_which, expectedArchive, sign) => {
-  const trust = { key: publicHalf(ownKey), appVersionCode: CONFIG.appVersionCode };
+  const trust = { key: publicKeyOf(ownKey), appVersionCode: CONFIG.appVersionCode };
   expect((await update({ sign }, { trust })).msg).toBe(expectedArchive === 'old' ? 'diffError' : undefined);
   expect(mainOf(files.archive)).toBe(expectedArchive);
 });

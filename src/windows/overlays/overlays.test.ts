@@ -1,5 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { FakePage, FakeWindow, made, resetFakeShell, sendFromPage } from '../../../test/support/fake-shell';
+import {
+  created,
+  FakePage,
+  FakeWindow,
+  resetFakeShell,
+  sendFromPage,
+} from '../../../test/support/fake-shell';
 import { studentAppConfig } from '../../config';
 import { BrowserViewManager } from '../room/browser-view-manager';
 import { Modal } from './dialog';
@@ -37,7 +43,7 @@ test('a click in a dialog is reported only to the page that has opened it', asyn
   const [first, second] = [new FakePage('view', {}), new FakePage('view', {})];
   const firstId = await modal.create(request(first), { msg: '1' }, room);
   await modal.create(request(second), { msg: '2' }, room);
-  const [dialogOfFirst] = made.views;
+  const [dialogOfFirst] = created.views;
   sendFromPage(dialogOfFirst!.page, 'renderUIDialogEvent', 'confirmBtnClick');
   sendFromPage(first, 'renderUIDialogEvent', 'confirmBtnClick');
   expect(first.sent).toEqual([['renderUIDialogOnClick', 'confirmBtnClick', firstId]]);
@@ -49,7 +55,7 @@ test('closing a dialog gives the keyboard back to the page that had it; closing 
   const opener = new FakePage('view', {});
   const id = await modal.create(request(opener), { msg: 'Leave?' }, room);
   // Its page takes the keyboard itself, unless the student is typing.
-  made.views.at(-1)!.page.focus();
+  created.views.at(-1)!.page.focus();
   expect(window.page.isFocused()).toBe(false);
   modal.destroy(request(), id!);
   expect([window.page.isFocused(), opener.isFocused()]).toEqual([true, false]);
@@ -72,7 +78,7 @@ test.each([
     },
   ],
 ])('a dialog whose page %s leaves nothing behind', async (_how, breakPage) => {
-  made.prepareView = ({ page }) => breakPage(page);
+  created.prepareView = ({ page }) => breakPage(page);
   await expect(new Modal().create(request(), { msg: 'x' }, room)).rejects.toThrow();
   expect(window.views).toEqual([]);
   expect(room.browserViewManager.getRegisteredThirdPartyViews()).toEqual([]);
@@ -80,7 +86,7 @@ test.each([
 
 test('a crashed dialog does not dim the class for good', async () => {
   await new Modal().create(request(), { msg: 'x' }, room);
-  made.views[0]!.page.emit('process-gone', { reason: 'crashed' });
+  created.views[0]!.page.emit('process-gone', { reason: 'crashed' });
   expect(window.views).toEqual([]);
 });
 
@@ -99,7 +105,7 @@ test('a toast takes neither the focus nor clicks from the page below it', async 
   window.page.focus();
   await new Toast().create(request(), { msg: 'Saved' }, room);
   expect(window.page.isFocused()).toBe(true);
-  expect(made.views.at(-1)!.clickThrough).toBe(true);
+  expect(created.views.at(-1)!.clickThrough).toBe(true);
 });
 
 test('the time of a toast begins only when its text is visible', async () => {
@@ -136,13 +142,13 @@ test('a toast goes after its time, or when the next one comes', async () => {
 });
 
 test('a toast that is replaced by the next one while its page loads does not reject', async () => {
-  made.prepareView = ({ page }) => {
-    made.prepareView = () => {};
+  created.prepareView = ({ page }) => {
+    created.prepareView = () => {};
     page.loading = () => new Promise((_, fail) => page.on('destroyed', () => fail(new Error('gone'))));
   };
   const toast = new Toast();
   const ids = await Promise.all(['one', 'two'].map(msg => toast.create(request(), { msg }, room)));
-  expect(ids).toEqual(made.views.map(({ id }) => id));
+  expect(ids).toEqual(created.views.map(({ id }) => id));
 });
 
 test('a toast is removed two seconds after the page that has opened it has ended', async () => {

@@ -20,7 +20,7 @@ import {
 } from './browser-view-extension';
 import { BrowserViewOperationService, type MessageTarget } from './browser-view-operation';
 import { type BrowserViewNode, BrowserViewPool } from './browser-view-pool';
-import { labelOf, ViewLifecycle } from './view-life';
+import { labelOf, ViewLifecycle } from './view-lifecycle';
 
 const identifierOf = (view: string | ViewIdentifier): ViewIdentifier =>
   typeof view === 'string' ? { name: view } : view;

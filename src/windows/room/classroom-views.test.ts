@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { FakeWindow, made, resetFakeShell } from '../../../test/support/fake-shell';
+import { created, FakeWindow, resetFakeShell } from '../../../test/support/fake-shell';
 import { bvDialogEvent } from '../../base/events/event-bus';
 import { appState, STATE } from '../../base/store/state-hub';
 import { renderProtocol, studentAppConfig } from '../../config';
@@ -61,7 +61,7 @@ test('UI views stay above whatever is created, raised or shown', async () => {
 test('an overlay accepts clicks when its page is there, and is reported as closed when it crashes', () => {
   open('room');
   open('help', { type: 'UIBV' });
-  const [room, view] = made.views;
+  const [room, view] = created.views;
   expect(view?.clickThrough).toBe(true);
   // Its pictures may still be missing.
   view?.page.emit('dom-ready');
@@ -74,7 +74,7 @@ test('an overlay accepts clicks when its page is there, and is reported as close
 
 test('an overlay whose server sends an error page is removed', async () => {
   open('help', { type: 'UIBV' });
-  const { page } = made.views[0]!;
+  const { page } = created.views[0]!;
   page.answer = () => true;
   page.emit('did-finish-load');
   await vi.waitFor(() => expect(layers()).toEqual([]));
@@ -82,15 +82,15 @@ test('an overlay whose server sends an error page is removed', async () => {
 
 test('clicks go through tips and praise, even if the page that opens them does not ask for that', () => {
   for (const name of ['aiTipsShow_7', 'singlePraise_7']) open(name, { type: 'UIBV' });
-  for (const { page } of made.views) page.emit('did-finish-load');
-  expect(made.views.map(({ clickThrough }) => clickThrough)).toEqual([true, true]);
+  for (const { page } of created.views) page.emit('did-finish-load');
+  expect(created.views.map(({ clickThrough }) => clickThrough)).toEqual([true, true]);
 });
 
 test('an overlay whose page does not load within 30 seconds is removed', () => {
   vi.useFakeTimers();
   const overlay = { type: 'UIBV', url: `${renderProtocol.commonUI_AI}/common-ui.html` } as const;
   open('catalogue', overlay);
-  made.views[0]!.page.emit('dom-ready');
+  created.views[0]!.page.emit('dom-ready');
   open('feedback', overlay);
   vi.advanceTimersByTime(30_000);
   expect(layers()).toEqual(['catalogue']);
@@ -100,7 +100,7 @@ test('an overlay whose page does not load within 30 seconds is removed', () => {
 test('a reload of the classroom page closes all overlays that it cannot take over', () => {
   const url = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
   open('room');
-  const { page } = made.views[0]!;
+  const { page } = created.views[0]!;
   page.emit('did-navigate', 'https://velmora-class.example/room');
   page.emit('did-finish-load');
   for (const name of ['COMMON_UI_RESIDENT_SINGLE_EnergyShow', 'dialog_7']) open(name, { type: 'UIBV', url });
@@ -120,13 +120,13 @@ test('the next overlay uses the view that was prepared for it, and the end of th
   };
   openOverlay('praise');
   await closeOverlay('praise');
-  const spare = made.views[1]!;
+  const spare = created.views[1]!;
   expect([spare.isVisible(), manager.getBrowserViews()]).toEqual([false, []]);
   expect(openOverlay('help')).toMatchObject({ id: spare.id, name: 'help', bounding });
   expect([spare.isVisible(), spare.clickThrough]).toEqual([true, false]);
   await closeOverlay('help');
   await manager.destroy();
-  expect(made.views.every(({ isDestroyed }) => isDestroyed)).toBe(true);
+  expect(created.views.every(({ isDestroyed }) => isDestroyed)).toBe(true);
   vi.useRealTimers();
 });
 
@@ -140,11 +140,11 @@ test('while an overlay is open another view is prepared, which the next overlay 
   } as const;
   open('contest', overlay);
   vi.runOnlyPendingTimers();
-  const next = made.views[1]!;
+  const next = created.views[1]!;
   next.page.isLoading = true;
   open('praise', overlay);
   vi.useRealTimers();
-  expect(made.views).toHaveLength(2);
+  expect(created.views).toHaveLength(2);
   expect([next.getBounds(), next.clickThrough]).toEqual([bounding, true]);
   next.page.emit('did-finish-load');
   expect(next.clickThrough).toBe(false);
@@ -154,7 +154,7 @@ test('a page that asks for a view when its class is over gets none', async () =>
   open('room');
   await manager.destroy();
   expect(open('praise', { type: 'UIBV' })).toHaveProperty('errMsg');
-  expect(made.views).toHaveLength(1);
+  expect(created.views).toHaveLength(1);
 });
 
 test('a hidden UI view stays hidden when another view is created', () => {
@@ -167,7 +167,7 @@ test('a hidden UI view stays hidden when another view is created', () => {
 test('the name of a view is unique, and can be used again after the view was removed', async () => {
   open('a');
   expect(() => open('a')).toThrow('bv name 重复！');
-  expect(made.views).toHaveLength(1);
+  expect(created.views).toHaveLength(1);
   expect(await manager.destroyBrowserView({ name: 'a' })).toBe(true);
   expect(window.views).toEqual([]);
   expect(open('a')).toMatchObject({ name: 'a' });
@@ -175,15 +175,15 @@ test('the name of a view is unique, and can be used again after the view was rem
 
 test('a view that cannot be set up is removed from the window', () => {
   const failure = new Error('no such place');
-  made.prepareView = view => {
+  created.prepareView = view => {
     view.setBounds = () => {
       throw failure;
     };
   };
   expect(open('a')).toEqual({ errMsg: failure });
   expect(window.views).toEqual([]);
-  expect(made.views[0]?.isDestroyed).toBe(true);
-  made.prepareView = () => {};
+  expect(created.views[0]?.isDestroyed).toBe(true);
+  created.prepareView = () => {};
   expect(open('a')).toMatchObject({ name: 'a' });
 });
 
@@ -214,7 +214,7 @@ test('every change of layers is announced once on bvDialogEvent, and so is the e
 test('a view gets its name and source type after every load, even with quotes in its name', async () => {
   const name = `a"; alert('x'); //`;
   open(name, { sourceType: 5, parentBVName: 'room' });
-  const page = made.views[0]!.page;
+  const page = created.views[0]!.page;
   const EV2Client: Record<string, unknown> = {};
   for (let load = 1; load <= 2; load++) {
     page.emit('did-finish-load');
@@ -229,7 +229,7 @@ test('a view gets its name and source type after every load, even with quotes in
 test('a message for an unknown view is not sent to other views', async () => {
   open('a');
   open('b');
-  const received = () => made.views.map(({ page }) => page.sent.length);
+  const received = () => created.views.map(({ page }) => page.sent.length);
   await manager.send2BrowserViewMessage('news', 1, {}, { targetName: 'gone' });
   expect(received()).toEqual([0, 0]);
   await manager.send2BrowserViewMessage('news', 1, {}, { targetName: 'b' });

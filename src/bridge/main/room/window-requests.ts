@@ -1,6 +1,6 @@
 import { inBackground } from '../../../base/log/background';
 import { localData } from '../../../base/store/local-data';
-import { mayAsk } from '../../../network/rights';
+import { mayCall } from '../../../network/rights';
 import type { Window } from '../../../shell/types';
 import { LocalDataKey } from '../../../vocabulary';
 import type { windowRequests } from '../../../vocabulary/contracts/second-generation';
@@ -28,7 +28,7 @@ export const windowHandlers: RoomHandlers<typeof windowRequests> = {
  */
 function leaveErrorPage({ window, views, event, channel }: RoomCall): void {
   const { page } = event;
-  if (mayAsk({ action: 'guiding' }, channel, event)) window.close();
+  if (mayCall({ action: 'guiding' }, channel, event)) window.close();
   else if (page.canGoBack()) page.goBack();
   else inBackground('page of courseware', views.destroyBrowserView({ id: page.id }));
 }

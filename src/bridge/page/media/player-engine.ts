@@ -3,8 +3,8 @@
  * whole seconds.
  */
 import { FramePlanes } from './frame-planes';
-import { SegmentFeed } from './piece-feed';
 import { fileAddress, isLocalPath, isLocalPlaylist, readPlaylist } from './playlist';
+import { SegmentFeed } from './segment-feed';
 
 /** One of the page's canvases. It gets each frame as planes of brightness and colour. */
 export interface FrameRenderer {

@@ -11,10 +11,10 @@ import { logcat } from '../logcat';
 import type { PageStore } from '../page-store';
 import { injectPreDownload } from '../pre-download';
 import { typedPort } from '../typed-port';
-import { createRequestMethods } from './asking';
 import { createAudioMethods } from './audio';
 import type { IpcFunc } from './event-bus';
 import { createForgivingRequests } from './forgiving-requests';
+import { createRequestMethods } from './request-methods';
 import { createStreams } from './streams';
 
 export interface MethodHost {

@@ -5,7 +5,7 @@ import type {
   viewRequests,
 } from '../../../vocabulary/contracts/second-generation';
 import type { TypedPort } from '../typed-port';
-import { createRequestMethods } from './asking';
+import { createRequestMethods } from './request-methods';
 import { createViewSizes } from './view-sizes';
 
 /** The z-index of a new view, unless the page gives another. */

@@ -1,12 +1,12 @@
 /** A promise that is settled from outside. */
-export interface Pending<T> {
+export interface Deferred<T> {
   promise: Promise<T>;
   resolve(value: T | PromiseLike<T>): void;
   reject(error: Error): void;
 }
 
-export function pending<T = void>(): Pending<T> {
-  let ends!: Omit<Pending<T>, 'promise'>;
+export function createDeferred<T = void>(): Deferred<T> {
+  let ends!: Omit<Deferred<T>, 'promise'>;
   const promise = new Promise<T>((resolve, reject) => {
     ends = { resolve, reject };
   });

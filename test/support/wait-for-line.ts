@@ -1,7 +1,7 @@
 import type { Readable } from 'node:stream';
 
 /** Resolves when a program has printed this line, or has ended. Lines of its log may come before. */
-export async function saying(output: Readable, line: string): Promise<void> {
+export async function waitForLine(output: Readable, line: string): Promise<void> {
   let incompleteLine = '';
   for await (const data of output.iterator({ destroyOnReturn: false })) {
     const lines = (incompleteLine + data).split(/\r?\n/);

@@ -3,7 +3,7 @@ import dns from 'node:dns';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { requestFile } from './answer';
+import { requestFile } from './file-response';
 
 vi.mock('node:dns/promises', () => ({
   lookup: async (host: string) => [

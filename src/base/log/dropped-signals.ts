@@ -5,6 +5,10 @@ import { SignalManagerLog } from './logger';
  * Logs that a signal was dropped on its way to a container. To find out why a question never opened, search the log for
  * "dropped by".
  */
-export function dropped(by: string, { sig_no, sig_uid }: Partial<ClassSignal>, reason: string): void {
+export function logDroppedSignal(
+  by: string,
+  { sig_no, sig_uid }: Partial<ClassSignal>,
+  reason: string,
+): void {
   SignalManagerLog.info(`dropped by ${by}: ${reason}, sig_no=${sig_no} sig_uid=${sig_uid}`);
 }

@@ -4,14 +4,14 @@ import type { Faults } from '../class/faults';
 import { nextRoom, type OnAir, SIGNAL } from '../class/lessons';
 import { aiOverlaySignals, overlaySignals } from '../class/overlay-signals';
 import {
-  ask,
+  askQuestion,
   BASKET_SOLUTION,
   basketQuestion,
   close,
   FENCE_SOLUTION,
   fenceQuestion,
   newId,
-  solve,
+  showSolution,
   turnTo,
 } from '../courseware/lesson';
 
@@ -28,13 +28,13 @@ const send = (label: string, signal: () => { sig_no: number; data: object }): De
 export const teaching: Record<string, DeskButton[]> = {
   课件: [0, 1, 2, 3, 4].map(page => send(`第 ${page + 1} 页`, () => turnTo(page))),
   选择题: [
-    send('出题', () => ask('choice', { interactId: newId(), question: fenceQuestion })),
-    send('公布答案', () => solve('choice', { solution: FENCE_SOLUTION })),
+    send('出题', () => askQuestion('choice', { interactId: newId(), question: fenceQuestion })),
+    send('公布答案', () => showSolution('choice', { solution: FENCE_SOLUTION })),
     send('收起', () => close('choice')),
   ],
   拖一拖: [
-    send('出题', () => ask('drag', { interactId: newId(), question: basketQuestion })),
-    send('公布答案', () => solve('drag', { solution: BASKET_SOLUTION })),
+    send('出题', () => askQuestion('drag', { interactId: newId(), question: basketQuestion })),
+    send('公布答案', () => showSolution('drag', { solution: BASKET_SOLUTION })),
     send('收起', () => close('drag')),
   ],
   课堂: [

@@ -2,7 +2,7 @@
  * Parses JSON text. If the text isn't valid JSON, returns `fallback` and passes the error to `onError`. The result has
  * the type that the caller expects, but nothing checks it.
  */
-export function parsed<Value>(
+export function parseJson<Value>(
   text: unknown,
   fallback: NoInfer<Value>,
   onError?: (error: unknown) => void,

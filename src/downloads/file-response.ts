@@ -2,9 +2,9 @@
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { type Dispatcher, request as httpRequest } from 'undici';
-import { comesNear, redirectOf } from '../shell/network/redirects';
+import { redirectOf, redirectsNearby } from '../shell/network/redirects';
 import '../shell/tools/address-order';
-import { connections } from './connections';
+import { createDispatcher } from './dispatcher';
 import { TransferError, type TransferRequest } from './transfer-records';
 
 export interface FileResponse {
@@ -34,7 +34,7 @@ const MOST_REDIRECTS = 10;
 /** These headers are for the first host only. */
 const SECRET_HEADERS = /^(cookie|authorization)$/i;
 
-const dispatcher = connections();
+const dispatcher = createDispatcher();
 
 /**
  * Requests a file of which `existingBytes` are on the disk already. A server that can't go on from them sends it whole.
@@ -101,7 +101,7 @@ async function send(
     response.body.dump();
     // Pages can read what is downloaded for them. A redirect must not give them access to programs on this computer or
     // its network, which trust everyone who can reach them.
-    if (await comesNear(request.url, redirectUrl.href))
+    if (await redirectsNearby(request.url, redirectUrl.href))
       throw new TransferError('refused', 'the file comes from a program nearby');
     if (redirectUrl.origin !== url.origin)
       headers = Object.fromEntries(Object.entries(headers).filter(([name]) => !SECRET_HEADERS.test(name)));
