@@ -24,8 +24,9 @@ interface Job {
   drop(): void;
 }
 
-/** Times in milliseconds. Without `autostart`, tasks wait for a call of `start`. */
-const DEFAULTS = { concurrency: 1, timeout: 30_000, autostart: true };
+const TASK_LIMIT_MS = 30_000;
+/** Without `autostart`, tasks wait for a call of `start`. */
+const DEFAULTS = { concurrency: 1, timeout: TASK_LIMIT_MS, autostart: true };
 
 /** Runs tasks one after the other, and remembers for each kind of task how the last one has ended. */
 export class DispatchQueueManager {
