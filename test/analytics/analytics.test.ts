@@ -369,7 +369,7 @@ test.for([
   await page.run(`${outputFiles[0]!.text}
     Tracker.startTracker();
     window.isInUse = true;
-    Tracker.learnStudent();
+    Tracker.requestStudentId();
     Tracker.trackAppView({ name: 'tip_seen' });`);
   expect((await waitForRecord('tip_seen')).paid).toBe(paid);
 });

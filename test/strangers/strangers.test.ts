@@ -497,25 +497,25 @@ test.each([
 test("a stranger's frame doesn't get the student's session before the engine has announced its page", async () => {
   openWindow('home');
   const frames = (shell.windows as unknown as WindowManager).frames as unknown as {
-    navigated(session: unknown, frame: { url: string }): void;
+    onNavigated(session: unknown, frame: { url: string }): void;
   };
-  const announced = frames.navigated.bind(frames);
-  const navigatedSpy = vi.spyOn(frames, 'navigated').mockImplementation((session, frame) => {
+  const announced = frames.onNavigated.bind(frames);
+  const onNavigatedSpy = vi.spyOn(frames, 'onNavigated').mockImplementation((session, frame) => {
     if (!frame.url.startsWith(STRANGER)) announced(session, frame);
   });
   const result = await runAt("stranger's frame", record);
-  navigatedSpy.mockRestore();
+  onNavigatedSpy.mockRestore();
   expect(result).toBe('record of ');
 });
 
 test("a frame that a stranger's page has written doesn't get the student's session before the engine has announced it", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
-  const frames = (shell.windows as unknown as WindowManager).frames as unknown as { note(): void };
-  const noteSpy = vi.spyOn(frames, 'note').mockReturnValue();
+  const frames = (shell.windows as unknown as WindowManager).frames as unknown as { setPage(): void };
+  const setPageSpy = vi.spyOn(frames, 'setPage').mockReturnValue();
   const write = inFrame('frame.srcdoc = script;');
   const result = await page.executeJavaScript(`tellFrame(${JSON.stringify(write)})`);
-  noteSpy.mockRestore();
+  setPageSpy.mockRestore();
   expect(result).toBe('record of ');
 });
 

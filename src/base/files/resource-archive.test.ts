@@ -99,7 +99,7 @@ test.each([
   },
 );
 
-test('removeOlder keeps folders that contain no unpacked archive', async () => {
+test('removeProgramsOlderThan keeps folders that contain no unpacked archive', async () => {
   mkdirSync(join(programs, 'service'), { recursive: true });
   await removeProgramsOlderThan(join(programs, 'app'));
   expect(readdirSync(programs)).toEqual(['service']);
