@@ -6,11 +6,11 @@ test.each([
   ['the last', false, ['560', '1160']],
 ])('of several clicks in quick succession only %s one has an effect', (_, immediate, expected) => {
   vi.useFakeTimers();
-  const acted: string[] = [];
-  const click = debounce((time: string) => acted.push(time), 500, immediate);
+  const clickTimes: string[] = [];
+  const click = debounce((time: string) => clickTimes.push(time), 500, immediate);
   for (const time of [0, 300, 560, 1160]) setTimeout(() => click(String(time)), time);
   vi.advanceTimersByTime(3000);
-  expect(acted).toEqual(expected);
+  expect(clickTimes).toEqual(expected);
   vi.useRealTimers();
 });
 
@@ -19,13 +19,13 @@ test.each([
   [false, ['after']],
 ])('cancelling ends the quiet period (immediate: %s)', (immediate, expected) => {
   vi.useFakeTimers();
-  const acted: string[] = [];
-  const click = debounce((time: string) => acted.push(time), 500, immediate);
+  const clicks: string[] = [];
+  const click = debounce((clickName: string) => clicks.push(clickName), 500, immediate);
   click('before');
   click.cancel();
   click('after');
   vi.advanceTimersByTime(500);
-  expect(acted).toEqual(expected);
+  expect(clicks).toEqual(expected);
   vi.useRealTimers();
 });
 

@@ -15,7 +15,7 @@ export function debounce<Values extends unknown[]>(
   immediate = true,
 ): Debounced<Values> {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const call = (...values: Values) => {
+  const runDebounced = (...values: Values) => {
     if (immediate && timer === undefined) action(...values);
     clearTimeout(timer);
     timer = setTimeout(() => {
@@ -27,7 +27,7 @@ export function debounce<Values extends unknown[]>(
     clearTimeout(timer);
     timer = undefined;
   };
-  return Object.assign(call, { cancel });
+  return Object.assign(runDebounced, { cancel });
 }
 
 /** Runs at once. Less than `interval` milliseconds after the last run it calls `refuse` instead. */
@@ -36,12 +36,12 @@ export function throttleAction<Values extends unknown[]>(
   refuse: (interval: number) => void,
   interval: number,
 ) {
-  let lastRun = Number.NEGATIVE_INFINITY;
+  let lastRunMs = Number.NEGATIVE_INFINITY;
   return (...values: Values): void => {
     const now = performance.now();
-    if (now - lastRun < interval) refuse(interval);
+    if (now - lastRunMs < interval) refuse(interval);
     else {
-      lastRun = now;
+      lastRunMs = now;
       action(...values);
     }
   };

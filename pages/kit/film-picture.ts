@@ -16,16 +16,17 @@ export const WHOLE_PICTURE: Part = { x: 0, y: 0, width: Number.POSITIVE_INFINITY
 /** Returns the part in pixels of a picture of this size. All lengths are even, because 2 x 2 pixels share a colour. */
 function scaledPart(width: number, height: number, part: Part): Part {
   const scale = height / REFERENCE_HEIGHT;
-  const even = (length: number, longest: number) => 2 * Math.floor(Math.min(length * scale, longest) / 2);
-  const [x, y] = [even(part.x, width), even(part.y, height)];
-  return { x, y, width: even(part.width, width - x), height: even(part.height, height - y) };
+  const toEvenPixels = (length: number, longest: number) =>
+    2 * Math.floor(Math.min(length * scale, longest) / 2);
+  const [x, y] = [toEvenPixels(part.x, width), toEvenPixels(part.y, height)];
+  return { x, y, width: toEvenPixels(part.width, width - x), height: toEvenPixels(part.height, height - y) };
 }
 
-const fillElement = (fit: Fit) => ({ display: 'block', width: '100%', height: '100%', objectFit: fit });
+const fillingStyle = (fit: Fit) => ({ display: 'block', width: '100%', height: '100%', objectFit: fit });
 
 /** Shows the video itself, no copy. */
 export function showVideo(element: HTMLElement, video: HTMLVideoElement, part: Part, fit: Fit): void {
-  Object.assign(video.style, fillElement('fill'));
+  Object.assign(video.style, fillingStyle('fill'));
   Object.assign(element.style, { containerType: 'size', display: 'grid', placeItems: 'center' });
   // This event tells the size of each new film.
   video.addEventListener('resize', () => {
@@ -43,7 +44,7 @@ export function showVideo(element: HTMLElement, video: HTMLVideoElement, part: P
 /** Copies each new frame, and therefore ends with the video. */
 export function copyPart(element: Element, video: HTMLVideoElement, part: Part, fit: Fit): void {
   const canvas = document.createElement('canvas');
-  Object.assign(canvas.style, fillElement(fit));
+  Object.assign(canvas.style, fillingStyle(fit));
   element.replaceChildren(canvas);
   const context = canvas.getContext('2d')!;
   let pixels = context.createImageData(1, 1);

@@ -8,15 +8,15 @@ test('a button with vFocus takes the focus whenever its page gets it, until the 
   const page = new EventTarget();
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page));
   const button = { closest: () => null, matches: () => false, focus: vi.fn() };
-  const getsKeyboard = () => {
+  const focusPage = () => {
     page.dispatchEvent(new Event('focus'));
     vi.runAllTimers();
   };
-  const happens = (hook: unknown) => (hook as (element: object) => void)(button);
-  happens(vFocus.mounted);
-  getsKeyboard();
+  const callHook = (hook: unknown) => (hook as (element: object) => void)(button);
+  callHook(vFocus.mounted);
+  focusPage();
   expect(button.focus).toHaveBeenCalledTimes(2);
-  happens(vFocus.unmounted);
-  getsKeyboard();
+  callHook(vFocus.unmounted);
+  focusPage();
   expect(button.focus).toHaveBeenCalledTimes(2);
 });

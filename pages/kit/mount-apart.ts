@@ -1,14 +1,14 @@
 import { createApp, type VNode } from 'vue';
 
-interface Settings {
+interface MountOptions {
   place?: Element;
   onClosed?(): void;
 }
 
 /** Mounts a notice or dialog as an app of its own, until it closes. Returns a function that removes it. */
 export function mountApart(
-  view: (close: () => void) => VNode,
-  { place = document.body, onClosed }: Settings = {},
+  renderView: (close: () => void) => VNode,
+  { place = document.body, onClosed }: MountOptions = {},
 ): () => void {
   const element = place.appendChild(document.createElement('div'));
   let isMounted = true;
@@ -19,7 +19,7 @@ export function mountApart(
     element.remove();
     onClosed?.();
   };
-  const app = createApp({ render: () => view(close) });
+  const app = createApp({ render: () => renderView(close) });
   app.mount(element);
   return close;
 }

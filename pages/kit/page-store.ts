@@ -29,8 +29,8 @@ export class PageStore<State extends object> {
   private readonly mutations = new Map<string, (payload: Payload) => void>();
   private readonly registeredNames = new Set<string>();
 
-  constructor(root: StoreModule<State>, modules: Readonly<Record<string, AnyModule>> = {}) {
-    this.state = this.install('', root) as State;
+  constructor(rootModule: StoreModule<State>, modules: Readonly<Record<string, AnyModule>> = {}) {
+    this.state = this.install('', rootModule) as State;
     for (const [name, module] of Object.entries(modules)) this.install(`${name}/`, module);
   }
 

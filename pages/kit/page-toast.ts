@@ -12,14 +12,14 @@ export interface PageToastOptions {
   passive?: boolean;
 }
 
-const COVER = { position: 'fixed', inset: 0, zIndex: 9999 } as const;
+const COVER_STYLE = { position: 'fixed', inset: 0, zIndex: 9999 } as const;
 
 let lastToast = { remove() {} };
 
 /** Takes the place of the notice before it, because both stand in the middle. */
 export function Toast({ msg = '', icon = '', duration = 1500, passive }: PageToastOptions): typeof lastToast {
   const loading = icon === 'loading';
-  const style = { ...COVER, pointerEvents: passive ? 'none' : 'auto' } as const;
+  const style = { ...COVER_STYLE, pointerEvents: passive ? 'none' : 'auto' } as const;
   const renderNotice = (onGone: () => void) =>
     h('div', { style }, [h(PassingNotice, { msg, duration, loading, onGone })]);
   lastToast.remove();

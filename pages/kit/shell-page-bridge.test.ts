@@ -3,7 +3,7 @@ import type { Channels } from '../../src/vocabulary/contracts/channel';
 import { host } from './host-objects';
 import { ShellPageBridge } from './shell-page-bridge';
 
-function withHost() {
+function stubHost() {
   const listeners = new Map<string, ((event: unknown, value: unknown) => void)[]>();
   const calls: [string, ...unknown[]][] = [];
   host.QCefClient = {
@@ -29,33 +29,33 @@ afterEach(() => {
 });
 
 test('each request has its own reply channel, and only the first answer counts', async () => {
-  const { calls, push } = withHost();
+  const { calls, push } = stubHost();
   const bridge = new ShellPageBridge<object, Channels>();
-  const first = bridge.execAction('question', { n: 1 });
-  const second = bridge.execAction('question', { n: 2 });
+  const firstAnswer = bridge.execAction('question', { n: 1 });
+  const secondAnswer = bridge.execAction('question', { n: 2 });
   push('JsOnQefClientCall_2', 'two');
   push('JsOnQefClientCall_1', 'one');
   push('JsOnQefClientCall_1', 'late');
-  expect([await first, await second]).toEqual(['one', 'two']);
+  expect([await firstAnswer, await secondAnswer]).toEqual(['one', 'two']);
   expect(calls[0]).toEqual(['question', '{"n":1,"__callback__":"JsOnQefClientCall_1"}']);
 });
 
 test('a request that names its own reply channel gets its answer there', async () => {
-  const { push } = withHost();
+  const { push } = stubHost();
   const answer = new ShellPageBridge<object, Channels>().execAction('question', { __callback__: 'mine' });
   push('mine', 42);
   expect(await answer).toBe(42);
 });
 
 test('a removed listener is no longer called, and removing an unknown one does nothing', () => {
-  const { push } = withHost();
+  const { push } = stubHost();
   const bridge = new ShellPageBridge<{ news(value: unknown): void }>();
-  const heard: unknown[] = [];
-  const listener = (value: unknown) => void heard.push(value);
+  const receivedValues: unknown[] = [];
+  const listener = (value: unknown) => void receivedValues.push(value);
   bridge.onAction('news', listener);
   push('news', 1);
   bridge.off('news', () => {});
   bridge.off('news', listener);
   push('news', 2);
-  expect(heard).toEqual([1]);
+  expect(receivedValues).toEqual([1]);
 });

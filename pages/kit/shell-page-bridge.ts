@@ -43,19 +43,19 @@ export class ShellPageBridge<
   }
 
   off<Name extends keyof Pushes & string>(channel: Name, listener: Pushes[Name]): void {
-    const wrapped = this.listenerWrappedMap.get(listener);
-    if (!wrapped) return;
-    host.QCefClient?.removeEventListener(channel, wrapped);
+    const wrappedListener = this.listenerWrappedMap.get(listener);
+    if (!wrappedListener) return;
+    host.QCefClient?.removeEventListener(channel, wrappedListener);
     this.listenerWrappedMap.delete(listener);
   }
 
   private listen(channel: string, listener: Listener): void {
-    const wrapped: WrappedListener = (_event, value) => {
+    const wrappedListener: WrappedListener = (_event, value) => {
       console.log(channel, value);
       listener(value);
     };
-    this.listenerWrappedMap.set(listener, wrapped);
-    host.QCefClient?.addEventListener(channel, wrapped);
+    this.listenerWrappedMap.set(listener, wrappedListener);
+    host.QCefClient?.addEventListener(channel, wrappedListener);
   }
 
   private send(channel: string, payload?: unknown): void {

@@ -8,7 +8,7 @@ const SEEN_AFTER_MS = 1000;
  * How far apart the halves of a child's double click can be. The browser counts two single clicks if the hand has moved
  * by three pixels.
  */
-const DOUBLE_CLICK = { withinMs: 500, pixels: 10 };
+const DOUBLE_CLICK = { withinMs: 500, withinPixels: 10 };
 
 /**
  * Ignores the second half of a double click if the first has put another control under the pointer, or if it would undo
@@ -20,10 +20,10 @@ export function ignoreStrayClicks(): void {
   let lastClick = { control: null as Element | null, time: 0, screenX: 0, screenY: 0 };
   let isStray = false;
   let pressedAt = Number.NEGATIVE_INFINITY;
-  let pause = 0;
+  let pauseMs = 0;
   // Children click on a disabled button until it is enabled. `pointerdown` is all that the page hears of that.
   const onPointerDown = ({ timeStamp }: Event) => {
-    pause = timeStamp - pressedAt;
+    pauseMs = timeStamp - pressedAt;
     pressedAt = timeStamp;
     isStray = false;
   };
@@ -32,12 +32,14 @@ export function ignoreStrayClicks(): void {
     // The mouse's other buttons press nothing. A child who has used one by mistake tries again at once.
     if (button > 0) return;
     // The first half went to another page, such as a dialog that has closed.
-    if (detail > 1 && pause > SEEN_AFTER_MS) lastClick = { control: null, time: timeStamp, screenX, screenY };
+    if (detail > 1 && pauseMs > SEEN_AFTER_MS)
+      lastClick = { control: null, time: timeStamp, screenX, screenY };
     // Each pause counts for one press. While the right button is held, presses of the left one have no `pointerdown`.
-    pause = 0;
+    pauseMs = 0;
     const control = controlOf(event);
     const isHasty = timeStamp - lastClick.time < (detail > 1 ? SEEN_AFTER_MS : DOUBLE_CLICK.withinMs);
-    const isNear = Math.hypot(screenX - lastClick.screenX, screenY - lastClick.screenY) < DOUBLE_CLICK.pixels;
+    const isNear =
+      Math.hypot(screenX - lastClick.screenX, screenY - lastClick.screenY) < DOUBLE_CLICK.withinPixels;
     // If the last control is still where it was clicked, what lies beside it was there before, too. A child who has hit
     // the edge of the wrong answer corrects that at once.
     const isInPlace = () => {
@@ -47,8 +49,8 @@ export function ignoreStrayClicks(): void {
       ] as const;
       return lastClick.control?.contains(document.elementFromPoint(...lastPosition));
     };
-    const isSame = control !== null && control === lastClick.control;
-    isStray = isHasty && (isSame ? control.matches(SWITCHES) : isNear && !isInPlace());
+    const isSameControl = control !== null && control === lastClick.control;
+    isStray = isHasty && (isSameControl ? control.matches(SWITCHES) : isNear && !isInPlace());
     if (isStray) stop(event);
   };
   const onClick = (event: MouseEvent) => {
