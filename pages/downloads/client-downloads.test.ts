@@ -13,7 +13,7 @@ test.each([
   ['without any list', {}, []],
 ])('reads lessons that the client sends %s', async (_, data, lessons) => {
   const FileManager = {
-    getLectureTotalCache: (_uid: object, tell: (answer: object) => void) => tell({ code: 200, data }),
+    getLectureTotalCache: (_uid: object, callback: (answer: object) => void) => callback({ code: 200, data }),
   };
   const client = { openContextBridge: true, FileManager, LectureDownloadManager: {} };
   expect(await clientDownloads(client as never).listLessons('7')).toEqual(lessons);

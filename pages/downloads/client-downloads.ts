@@ -19,31 +19,31 @@ const STOP_LIMIT_MS = 3000;
 
 export function clientDownloads(client: Client): DownloadHost {
   // The host object has ready objects in isolated pages, and classes in others.
-  const managerOf = (name: 'FileManager' | 'LectureDownloadManager') =>
+  const getManager = (name: 'FileManager' | 'LectureDownloadManager') =>
     client.openContextBridge ? client[name] : new client[name]();
-  const files = managerOf('FileManager');
-  const downloads = managerOf('LectureDownloadManager');
+  const fileManager = getManager('FileManager');
+  const downloadManager = getManager('LectureDownloadManager');
 
   return {
     listLessons: uid =>
       new Promise(resolve => {
-        files.getLectureTotalCache({ uid }, ({ code, data }: Answer<LessonList>) =>
+        fileManager.getLectureTotalCache({ uid }, ({ code, data }: Answer<LessonList>) =>
           resolve(code === SUCCESS ? lessonsOf(data) : undefined),
         );
       }),
     remove: (uid, fileList) =>
       new Promise(resolve => {
-        files.removeLecture({ fileList, uid }, ({ code, data }: Answer<unknown[]>) =>
+        fileManager.removeLecture({ fileList, uid }, ({ code, data }: Answer<unknown[]>) =>
           resolve(code === SUCCESS ? data.map(String) : []),
         );
       }),
     async start(item, listener) {
-      downloads.startDownload(downloadRequestFor(item), listener);
+      downloadManager.startDownload(downloadRequestFor(item), listener);
       return Number(item.VideoSize);
     },
     stop: id =>
       new Promise(resolve => {
-        downloads.stopDownload(id, () => resolve());
+        downloadManager.stopDownload(id, () => resolve());
         setTimeout(resolve, STOP_LIMIT_MS);
       }),
   };
@@ -69,6 +69,6 @@ export function downloadRequestFor(item: PlaybackDownloadItem): object {
     ...extInfo
   } = item;
   // The page's record is a reactive proxy, which can't be sent to the client; its JSON can.
-  const place = type === LectureDownloadType.NORMAL ? { path } : {};
-  return JSON.parse(JSON.stringify({ id, type, url, ...place, extInfo }));
+  const destination = type === LectureDownloadType.NORMAL ? { path } : {};
+  return JSON.parse(JSON.stringify({ id, type, url, ...destination, extInfo }));
 }

@@ -7,10 +7,10 @@ import {
   addToCourse,
   keyOfOneFilm,
   megabytes,
-  percent,
+  percentText,
   type SortedDownloads,
   sortOut,
-  watchedShare,
+  watchedPercent,
 } from './sort-out';
 import { getLocalItem, setLocalItem } from './stored-lists';
 
@@ -32,7 +32,7 @@ const STATUS_AFTER: Readonly<Record<number, CacheStatus>> = {
   [UserPause]: CacheStatus.paused,
   [DISKError]: CacheStatus.diskFull,
 };
-const KILOBYTES_OF_MEGABYTE = 1024;
+const KILOBYTES_PER_MEGABYTE = 1024;
 
 /** The student's downloads. Both lists are reactive: `unEndFiles` and `endedFiles`. */
 export class PlaybackDownloadManager extends Events<DownloadEvents> {
@@ -59,12 +59,12 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     const { unfinished, finished } = sortOut(lessons, getLocalItem('download_loading_list')[uid] ?? []);
     const records = getLocalItem('vod_player_record_list');
     for (const lesson of Object.values(finished).flatMap(course => course.lessons)) {
-      lesson.playProgress = watchedShare(lesson, records);
+      lesson.playProgress = watchedPercent(lesson, records);
     }
     // For the lesson that is being downloaded, the progress reported so far is newer than the host's record.
-    const current = this.findUnfinished(this.downloadingId);
+    const runningItem = this.findUnfinished(this.downloadingId);
     this.showLists({
-      unfinished: unfinished.map(item => (current && item.id === current.id ? current : item)),
+      unfinished: unfinished.map(item => (runningItem && item.id === runningItem.id ? runningItem : item)),
       finished,
     });
     // Not awaited: the list is shown at once, and stays as it is if the service can't be reached.
@@ -79,7 +79,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
    * running download; any other one takes its place.
    */
   async startDownload(lesson: PlaybackDownloadItem, from?: 'course'): Promise<boolean> {
-    const item = this.findUnfinished(lesson.id) ?? this.enlist(lesson);
+    const item = this.findUnfinished(lesson.id) ?? this.addUnfinished(lesson);
     if (this.downloadingId === item.id) return true;
     if (this.downloadingId && from === 'course') {
       item.cacheStatus = CacheStatus.waiting;
@@ -88,12 +88,12 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     if (this.downloadingId) void this.stopDownload();
     this.downloadingId = item.id;
     item.cacheStatus = CacheStatus.downloading;
-    const size = await this.needs.host.start(item, news => this.downloadCb(news));
-    if (size === undefined) {
+    const sizeMB = await this.needs.host.start(item, news => this.downloadCb(news));
+    if (sizeMB === undefined) {
       this.markEnded(item, CacheStatus.failed);
       this.startNext({ afterFailure: true });
-    } else item.VideoSize = size;
-    return size !== undefined;
+    } else item.VideoSize = sizeMB;
+    return sizeMB !== undefined;
   }
 
   async stopDownload(id = this.downloadingId): Promise<void> {
@@ -111,10 +111,10 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
       this.idsBeingDeleted.add(id);
       this.removeFromLists(id);
     }
-    const removed = await this.needs.host.remove(this.needs.uid(), [...ids]);
+    const deletedIds = await this.needs.host.remove(this.needs.uid(), [...ids]);
     for (const id of ids) this.idsBeingDeleted.delete(id);
     this.deletionCount++;
-    if (removed.length < ids.length) await this.getCacheFiles();
+    if (deletedIds.length < ids.length) await this.getCacheFiles();
     // The next lesson starts only in the place of one that was being downloaded. Otherwise the student has paused the
     // others.
     if (wasDownloading) this.startNext();
@@ -143,7 +143,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     return this.unEndFiles.find(item => item.id === id);
   }
 
-  private enlist(lesson: PlaybackDownloadItem): PlaybackDownloadItem {
+  private addUnfinished(lesson: PlaybackDownloadItem): PlaybackDownloadItem {
     const { lessonVideo, lessonName, expireTime, videoExpireFlag } = lesson as { [field: string]: unknown };
     const item = {
       url: lessonVideo as string,
@@ -176,13 +176,13 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     // The last report of a download's progress can come after the lesson was deleted.
     if (!item) return;
     this.downloadingId = id;
-    const size = Number(item.VideoSize) || megabytes(total);
+    const sizeMB = Number(item.VideoSize) || megabytes(total);
     item.cacheStatus = CacheStatus.downloading;
-    item.VideoSize = size;
-    item.total = size;
+    item.VideoSize = sizeMB;
+    item.total = sizeMB;
     // The total size can be unknown, and is 0 then.
-    item.current = (total > 0 ? (Math.min(current, total) * size) / total : 0).toFixed(1);
-    item.progress = percent(current, total);
+    item.current = (total > 0 ? (Math.min(current, total) * sizeMB) / total : 0).toFixed(1);
+    item.progress = percentText(current, total);
     item.speed = speedText(speed);
   }
 
@@ -217,24 +217,25 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
    */
   private startNext({ afterFailure = false } = {}): void {
     if (this.downloadingId) return;
-    const firstWith = (status: CacheStatus) => this.unEndFiles.find(item => item.cacheStatus === status);
-    const next = (afterFailure ? undefined : firstWith(CacheStatus.paused)) ?? firstWith(CacheStatus.waiting);
-    if (next) void this.startDownload(next);
+    const findByStatus = (status: CacheStatus) => this.unEndFiles.find(item => item.cacheStatus === status);
+    const nextLesson =
+      (afterFailure ? undefined : findByStatus(CacheStatus.paused)) ?? findByStatus(CacheStatus.waiting);
+    if (nextLesson) void this.startDownload(nextLesson);
   }
 
   private removeFromLists(id: string): void {
     if (this.downloadingId === id) this.downloadingId = undefined;
     const index = this.unEndFiles.findIndex(item => item.id === id);
-    const removed = index >= 0 ? this.unEndFiles.splice(index, 1) : [];
+    const removedLessons = index >= 0 ? this.unEndFiles.splice(index, 1) : [];
     this.updateStartedList(items => items.filter(item => String(item.id) !== id));
     for (const [courseId, course] of Object.entries(this.endedFiles)) {
       const lesson = course.lessons.find(item => item.id === id);
       if (!lesson) continue;
       if (!isSmallGroup(lesson)) forgetPosition(lesson);
-      removed.push(...course.lessons.splice(course.lessons.indexOf(lesson), 1));
+      removedLessons.push(...course.lessons.splice(course.lessons.indexOf(lesson), 1));
       if (course.lessons.length === 0) delete this.endedFiles[courseId];
     }
-    if (removed.length > 0) this.emit('delete_cache_files', removed);
+    if (removedLessons.length > 0) this.emit('delete_cache_files', removedLessons);
   }
 }
 
@@ -247,4 +248,6 @@ function forgetPosition(lesson: PlaybackDownloadItem): void {
 }
 
 const speedText = (kilobytes: number): string =>
-  kilobytes > KILOBYTES_OF_MEGABYTE ? `${(kilobytes / KILOBYTES_OF_MEGABYTE).toFixed(1)}M` : `${kilobytes}K`;
+  kilobytes > KILOBYTES_PER_MEGABYTE
+    ? `${(kilobytes / KILOBYTES_PER_MEGABYTE).toFixed(1)}M`
+    : `${kilobytes}K`;

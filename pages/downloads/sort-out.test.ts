@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { ILectureDownloadListStatus } from '../../src/vocabulary/downloaded-lessons';
-import type { PlaybackDownloadItem } from './lessons';
-import { sortOut, watchedShare } from './sort-out';
+import { CacheStatus, type PlaybackDownloadItem } from './lessons';
+import { sortOut, watchedPercent } from './sort-out';
 
-const lesson = (id: string, fields: Partial<PlaybackDownloadItem> = {}): PlaybackDownloadItem => ({
+const createLesson = (id: string, fields: Partial<PlaybackDownloadItem> = {}): PlaybackDownloadItem => ({
   id,
   uid: 7,
   courseId: 3,
@@ -15,16 +15,21 @@ const lesson = (id: string, fields: Partial<PlaybackDownloadItem> = {}): Playbac
 const { ING, PENDING, ERROR, FINISH } = ILectureDownloadListStatus;
 
 test.each([
-  ['complete', { status: FINISH }, 'finished', 3],
-  ['from an older client, which stored no status', {}, 'finished', 3],
-  ['larger than its stated size', { current: 1200 }, 'finished', 3],
-  ['complete, but has lost its files', { status: ERROR }, 'finished', 4],
-  ['waiting to start, with no size yet', { status: PENDING, current: 0, total: 0 }, 'unfinished', 5],
-  ['downloading', { status: ING, current: 300 }, 'unfinished', 1],
-  ['interrupted by an error', { status: ERROR, current: 300 }, 'unfinished', 4],
-  ['not started', { current: 0 }, 'unfinished', 5],
-])('list and status of a lesson that is %s', (_what, facts, list, cacheStatus) => {
-  const { unfinished, finished } = sortOut([lesson('1', facts)], []);
+  ['complete', { status: FINISH }, 'finished', CacheStatus.finished],
+  ['from an older client, which stored no status', {}, 'finished', CacheStatus.finished],
+  ['larger than its stated size', { current: 1200 }, 'finished', CacheStatus.finished],
+  ['complete, but has lost its files', { status: ERROR }, 'finished', CacheStatus.failed],
+  [
+    'waiting to start, with no size yet',
+    { status: PENDING, current: 0, total: 0 },
+    'unfinished',
+    CacheStatus.waiting,
+  ],
+  ['downloading', { status: ING, current: 300 }, 'unfinished', CacheStatus.downloading],
+  ['interrupted by an error', { status: ERROR, current: 300 }, 'unfinished', CacheStatus.failed],
+  ['not started', { current: 0 }, 'unfinished', CacheStatus.waiting],
+])('list and status of a lesson that is %s', (_what, fields, list, cacheStatus) => {
+  const { unfinished, finished } = sortOut([createLesson('1', fields)], []);
   const lessons = list === 'unfinished' ? unfinished : finished['3']!.lessons;
   expect(lessons).toMatchObject([{ id: '1', cacheStatus }]);
   expect(unfinished.length + Object.keys(finished).length).toBe(1);
@@ -43,22 +48,30 @@ test.each([
     { status: PENDING, current: 0, total: 0, VideoSize: 9 },
     { current: '0.0', total: 9, progress: '0%' },
   ],
-])('an unfinished lesson shows %s', (_what, facts, shown) => {
-  expect(sortOut([lesson('1', facts)], []).unfinished).toMatchObject([shown]);
+])('an unfinished lesson shows %s', (_what, fields, expected) => {
+  expect(sortOut([createLesson('1', fields)], []).unfinished).toMatchObject([expected]);
 });
 
 test.each([
   ['bytes', 3 * 1024 ** 2, 3],
   ['megabytes', 120, 120],
-])('a finished lesson whose size is stored in %s has it in megabytes', (_unit, stored, total) => {
-  const { finished } = sortOut([lesson('1', { current: stored, total: stored })], []);
+])('a finished lesson whose size is stored in %s has it in megabytes', (_unit, storedSize, total) => {
+  const { finished } = sortOut([createLesson('1', { current: storedSize, total: storedSize })], []);
   expect(finished['3']!.lessons).toMatchObject([{ total }]);
 });
 
 test('lessons are sorted by their numbers, and one that a page has started is listed only once', () => {
-  const started = [lesson('20', { current: 0, total: 0 }), lesson('30', { current: 0, total: 0 })];
-  const lessons = [lesson('10'), lesson('2'), lesson('11'), lesson('20', { current: 5 })];
-  const { unfinished, finished } = sortOut(lessons, started);
+  const startedLessons = [
+    createLesson('20', { current: 0, total: 0 }),
+    createLesson('30', { current: 0, total: 0 }),
+  ];
+  const lessons = [
+    createLesson('10'),
+    createLesson('2'),
+    createLesson('11'),
+    createLesson('20', { current: 5 }),
+  ];
+  const { unfinished, finished } = sortOut(lessons, startedLessons);
   expect(finished['3']!.lessons.map(({ lessonId }) => lessonId)).toEqual([2, 10, 11]);
   expect(unfinished.map(({ id, progress }) => [id, progress])).toEqual([
     ['20', '0%'],
@@ -68,7 +81,7 @@ test('lessons are sorted by their numbers, and one that a page has started is li
 
 test('the progress of a lesson without a room is stored under room 0', () => {
   const records = { 10: { played: 30, totalTime: 120 } };
-  expect(watchedShare(lesson('1', { liveRoomId: undefined }), records as never)).toBe(25);
+  expect(watchedPercent(createLesson('1', { liveRoomId: undefined }), records as never)).toBe(25);
 });
 
 test.each([
@@ -82,7 +95,7 @@ test.each([
     { 18: { played: 30, totalTime: 100 }, 19: { played: 60, totalTime: 200 } },
     30,
   ],
-])('watched percentage of a lesson that %s', (name, records, share) => {
+])('watched percentage of a lesson that %s', (name, records, percent) => {
   const files = name.includes('two rooms') ? [{ liveRoomId: 8 }, { liveRoomId: 9 }] : undefined;
-  expect(watchedShare(lesson('1', { liveRoomId: 5, files }), records as never)).toBe(share);
+  expect(watchedPercent(createLesson('1', { liveRoomId: 5, files }), records as never)).toBe(percent);
 });

@@ -14,15 +14,15 @@ export interface SortedDownloads {
   finished: CachedCourses;
 }
 
-const BYTES_OF_MEGABYTE = 1024 * 1024;
+const BYTES_PER_MEGABYTE = 1024 * 1024;
 /** Whole megabytes, rounded up: a lesson that has begun has at least one. */
-export const megabytes = (bytes: number): number => Math.ceil(bytes / BYTES_OF_MEGABYTE);
+export const megabytes = (bytes: number): number => Math.ceil(bytes / BYTES_PER_MEGABYTE);
 const numberOf = (value: unknown): number => Number(value) || 0;
 
-/** `started` are downloads that a page has begun, and of which the client may know nothing yet. */
+/** `startedLessons` are downloads that a page has begun. The client may not know of them yet. */
 export function sortOut(
   lessons: readonly PlaybackDownloadItem[],
-  started: readonly PlaybackDownloadItem[],
+  startedLessons: readonly PlaybackDownloadItem[],
 ): SortedDownloads {
   const finished: CachedCourses = {};
   const incomplete: PlaybackDownloadItem[] = [];
@@ -40,10 +40,10 @@ export function sortOut(
   }
   const knownIds = new Set(lessons.map(({ id }) => String(id)));
   // Pages of the service may have stored numbers as ids.
-  const onlyStarted = started
+  const unlistedLessons = startedLessons
     .map(item => ({ ...item, id: String(item.id) }))
     .filter(({ id }, index, all) => !knownIds.has(id) && all.findIndex(other => other.id === id) === index);
-  return { unfinished: [...incomplete, ...onlyStarted].map(withSizes), finished };
+  return { unfinished: [...incomplete, ...unlistedLessons].map(withSizes), finished };
 }
 
 const { FINISH, ERROR, ING } = ILectureDownloadListStatus;
@@ -67,25 +67,25 @@ function conditionOf({
 export function addToCourse(courses: CachedCourses, lesson: PlaybackDownloadItem): void {
   const courseId = String(lesson.courseId);
   const { lessons } = courses[courseId] ?? { lessons: [] };
-  const all = [...lessons, { ...lesson, lessonId: Number(lesson.lessonId) }];
-  all.sort((a, b) => a.lessonId! - b.lessonId!);
-  courses[courseId] = { ...(courses[courseId] ?? courseFactsOf(lesson)), lessons: all };
+  const sortedLessons = [...lessons, { ...lesson, lessonId: Number(lesson.lessonId) }];
+  sortedLessons.sort((a, b) => a.lessonId! - b.lessonId!);
+  courses[courseId] = { ...(courses[courseId] ?? courseFactsOf(lesson)), lessons: sortedLessons };
 }
 
 /** Adds the sizes in megabytes, the progress, and the status that follows from them. */
 function withSizes(item: PlaybackDownloadItem): PlaybackDownloadItem {
   const [current, total] = [numberOf(item.current), numberOf(item.total)];
   // A total that is too small for the bytes of a film is in megabytes.
-  const VideoSize = item.VideoSize || (total < BYTES_OF_MEGABYTE ? undefined : megabytes(total));
-  const size = Number(VideoSize) || total;
+  const VideoSize = item.VideoSize || (total < BYTES_PER_MEGABYTE ? undefined : megabytes(total));
+  const sizeMB = Number(VideoSize) || total;
   const fraction = total > 0 ? Math.min(current / total, 1) : 0;
   return {
     ...item,
     VideoSize,
-    total: size,
-    current: (fraction * size).toFixed(1),
+    total: sizeMB,
+    current: (fraction * sizeMB).toFixed(1),
     cacheStatus: statusOf(item, fraction),
-    progress: percent(current, total),
+    progress: percentText(current, total),
   };
 }
 
@@ -95,30 +95,30 @@ function statusOf({ status }: PlaybackDownloadItem, fraction: number): CacheStat
   return fraction > 0 ? CacheStatus.paused : CacheStatus.waiting;
 }
 
-/** Whole numbers, rounded down. Multiplied first: 290 of 1000 would otherwise give 28. */
-export const percent = (part: unknown, whole: unknown): string => `${shareOf(part, whole)}%`;
+/** A whole number, rounded down. Multiplies before it divides: 290 of 1000 would otherwise give 28. */
+export const percentText = (part: unknown, whole: unknown): string => `${percentOf(part, whole)}%`;
 
-const shareOf = (part: unknown, whole: unknown): number =>
+const percentOf = (part: unknown, whole: unknown): number =>
   numberOf(whole) > 0 ? Math.floor((numberOf(part) * 100) / numberOf(whole)) : 0;
 
 /**
  * The percentage of a lesson that the student has watched. Lessons of small groups have it stored; for others it is
  * summed up from a record for each room.
  */
-export function watchedShare(lesson: PlaybackDownloadItem, records: PlayRecords): number {
+export function watchedPercent(lesson: PlaybackDownloadItem, records: PlayRecords): number {
   if (isSmallGroup(lesson)) return lesson.playProgress ?? 0;
   const studentRecords = playKeysOf(lesson, records)
     .flatMap(key => records[key] ?? [])
     .filter(record => isRecordOf(lesson.uid, record));
   const sum = (field: 'played' | 'totalTime') =>
     studentRecords.reduce((total, record) => total + numberOf(record[field]), 0);
-  return shareOf(sum('played'), sum('totalTime'));
+  return percentOf(sum('played'), sum('totalTime'));
 }
 
 /** The keys of the records that the player has stored for this lesson. */
 function playKeysOf(lesson: PlaybackDownloadItem, records: PlayRecords): string[] {
-  const rooms = (lesson.files ?? []).map(file => `${lesson.lessonId}${file.liveRoomId}`);
-  if (rooms.some(key => records[key])) return rooms;
+  const roomKeys = (lesson.files ?? []).map(file => `${lesson.lessonId}${file.liveRoomId}`);
+  if (roomKeys.some(key => records[key])) return roomKeys;
   return [records[String(lesson.lessonId)] ? String(lesson.lessonId) : keyOfOneFilm(lesson)];
 }
 

@@ -25,8 +25,8 @@ interface StoredLists {
 export type PlayRecords = StoredLists['vod_player_record_list'];
 
 /** False for the record of a brother or sister who uses the same computer. */
-export const isRecordOf = (student: PlayRecord['uid'], { uid }: PlayRecord): boolean =>
-  student === undefined || uid === undefined || String(student) === String(uid);
+export const isRecordOf = (studentId: PlayRecord['uid'], { uid }: PlayRecord): boolean =>
+  studentId === undefined || uid === undefined || String(studentId) === String(uid);
 
 export function getLocalItem<Key extends keyof StoredLists>(key: Key): StoredLists[Key] {
   // A page that can't read one of its lists still shows what the client knows.

@@ -41,7 +41,7 @@ export const config = {
  * The version code in the user agent, for addresses without one: the client doesn't put it into this page's address.
  * Playback pages offer eye protection only from some version on.
  */
-const clientVersionCode = () => /V_elmora_vc\/(\d+)/.exec(navigator.userAgent)?.[1];
+const readVersionCode = () => /V_elmora_vc\/(\d+)/.exec(navigator.userAgent)?.[1];
 
 /** 0 if there is none. */
-export const VERSION_CODE = Number(getUrlParam('versionCode') ?? clientVersionCode() ?? 0);
+export const VERSION_CODE = Number(getUrlParam('versionCode') ?? readVersionCode() ?? 0);

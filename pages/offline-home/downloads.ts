@@ -23,8 +23,8 @@ const REREAD_DELAY_MS = 2000;
 let rereadTimer: ReturnType<typeof setTimeout> | undefined;
 
 export async function getCacheList(): Promise<void> {
-  const isRead = LobbyStore.state.isLogin && downloads ? await readList(downloads) : true;
-  listState.value = isRead ? 'done' : 'failed';
+  const hasRead = LobbyStore.state.isLogin && downloads ? await readList(downloads) : true;
+  listState.value = hasRead ? 'done' : 'failed';
   clearTimeout(rereadTimer);
   if (downloads?.unEndFiles.some(({ status }) => status === ING || status === PENDING))
     rereadTimer = setTimeout(getCacheList, REREAD_DELAY_MS);

@@ -14,7 +14,7 @@ const SETTERS = {
   setRouteName: 'routeName',
 } as const;
 
-function lobbyState() {
+function createLobbyState() {
   return {
     isLogin: false,
     uid: '',
@@ -24,15 +24,15 @@ function lobbyState() {
     routeName: '',
   };
 }
-type LobbyState = ReturnType<typeof lobbyState>;
+type LobbyState = ReturnType<typeof createLobbyState>;
 
-const setter = (key: keyof LobbyState) => (state: LobbyState, value: never) => {
+const createSetter = (key: keyof LobbyState) => (state: LobbyState, value: never) => {
   state[key] = value;
 };
 
 export const LobbyStore = new PageStore({
-  state: lobbyState(),
-  actions: Object.fromEntries(Object.entries(SETTERS).map(([action, key]) => [action, setter(key)])),
+  state: createLobbyState(),
+  actions: Object.fromEntries(Object.entries(SETTERS).map(([action, key]) => [action, createSetter(key)])),
 });
 
 /** The student's record, which the home page has stored. */

@@ -19,10 +19,10 @@ const lesson = {
   title: '分数 & 周长',
   path: 'D:\\课程 100%#1\\8.m3u8',
 };
-const PLACE =
+const LESSON_QUERY =
   'lessonVideo=D%3A%5C%E8%AF%BE%E7%A8%8B%20100%25%231%5C8.m3u8&lessonId=8&lessonName=%E5%88%86%E6%95%B0%20%26%20%E5%91%A8%E9%95%BF&courseId=3&versionCode=273';
-const player = (page: string, rest: string) =>
-  `vedozeroz://static/elearning/course/${page}?os=stuwin&env=prod&${PLACE}${rest}&uid=7&isNewUILogicKey=1`;
+const playerAddress = (page: string, queryEnd: string) =>
+  `vedozeroz://static/elearning/course/${page}?os=stuwin&env=prod&${LESSON_QUERY}${queryEnd}&uid=7&isNewUILogicKey=1`;
 
 test('a small-group lesson opens in the room for downloaded lessons', () => {
   expect(roomRequestFor({ ...lesson, integrateRoomCheck: 1, bizLine: '{"bizType":"3"}' }, false)).toEqual([
@@ -35,18 +35,24 @@ test.each([
     'without a network',
     { isThree: 0, integrateRoomCheck: '1' },
     false,
-    player('local_videoplayer', '&isThree=0'),
+    playerAddress('local_videoplayer', '&isThree=0'),
     1,
   ],
-  ['with a three-part screen', { isThree: 1 }, false, player('local_videoplayer_tss', '&isThree=1'), 1],
-  ['with a network', { isThree: 1 }, true, player('videoplayer', ''), 1],
+  [
+    'with a three-part screen',
+    { isThree: 1 },
+    false,
+    playerAddress('local_videoplayer_tss', '&isThree=1'),
+    1,
+  ],
+  ['with a network', { isThree: 1 }, true, playerAddress('videoplayer', ''), 1],
   [
     'of a course with another player',
     { isVuvCourse: 1 },
     false,
-    player('local_videoplayer', '&isThree=0'),
+    playerAddress('local_videoplayer', '&isThree=0'),
     3,
   ],
-])('an older lesson %s opens in the older pages', (_what, facts, isOnline, address, kind) => {
-  expect(roomRequestFor({ ...lesson, ...facts }, isOnline)).toEqual([address, kind]);
+])('an older lesson %s opens in the older pages', (_what, fields, isOnline, address, kind) => {
+  expect(roomRequestFor({ ...lesson, ...fields }, isOnline)).toEqual([address, kind]);
 });

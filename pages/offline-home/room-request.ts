@@ -19,10 +19,10 @@ export function roomRequestFor(lesson: PlaybackDownloadItem, isOnline: boolean):
 
 function playerAddress(lesson: PlaybackDownloadItem, isOnline: boolean): string {
   const { path, lessonId, title, lessonTitle, courseId, isThree, isVuvCourse, vuvPlaybackUrl } = lesson;
-  const offline = isThree ? config.OFFLINE_VOD_URL_TSS : config.OFFLINE_VOD_URL;
-  const online = isVuvCourse === 1 && vuvPlaybackUrl ? String(vuvPlaybackUrl) : config.VOD_URL;
+  const offlineAddress = isThree ? config.OFFLINE_VOD_URL_TSS : config.OFFLINE_VOD_URL;
+  const onlineAddress = isVuvCourse === 1 && vuvPlaybackUrl ? String(vuvPlaybackUrl) : config.VOD_URL;
   return [
-    isOnline ? online : offline,
+    isOnline ? onlineAddress : offlineAddress,
     objectToParams({ lessonVideo: path, lessonId, lessonName: title ?? lessonTitle, courseId }),
     `&versionCode=${VERSION_CODE}`,
     isOnline ? '' : `&isThree=${isThree ?? 0}`,

@@ -5,21 +5,21 @@ interface Route {
   name: string;
   view: Component;
 }
-const view = (load: () => Promise<{ default: Component }>) =>
+const lazyView = (load: () => Promise<{ default: Component }>) =>
   defineAsyncComponent(() => load().then(({ default: component }) => component));
 
 const ROUTES: Readonly<Record<string, Route>> = {
-  '/': { name: 'homepage', view: view(() => import('./HomeView.vue')) },
-  '/nologin': { name: 'nologin', view: view(() => import('./NoLoginView.vue')) },
-  '/cache': { name: 'cache', view: view(() => import('./CacheView.vue')) },
-  '/timetables': { name: 'timetables', view: view(() => import('./TimetablesView.vue')) },
+  '/': { name: 'homepage', view: lazyView(() => import('./HomeView.vue')) },
+  '/nologin': { name: 'nologin', view: lazyView(() => import('./NoLoginView.vue')) },
+  '/cache': { name: 'cache', view: lazyView(() => import('./CacheView.vue')) },
+  '/timetables': { name: 'timetables', view: lazyView(() => import('./TimetablesView.vue')) },
 };
 
-const pathShown = () => location.hash.slice(1) || '/';
-const routeShown = (): Route | undefined => ROUTES[pathShown()];
+const readPath = () => location.hash.slice(1) || '/';
+const findRoute = (): Route | undefined => ROUTES[readPath()];
 
 /** Undefined if the address names no view. */
-export const route = shallowRef(routeShown());
+export const route = shallowRef(findRoute());
 addEventListener('hashchange', () => {
-  route.value = routeShown();
+  route.value = findRoute();
 });
