@@ -6,8 +6,8 @@ const {
   VITE_TEST_HOST = 'https://www.velmora-test.example',
 } = import.meta.env;
 
-export const isOnline = (appHost: string): boolean => appHost.includes(new URL(VITE_ONLINE_HOST).host);
-export const hostOf = (online: boolean): string => (online ? VITE_ONLINE_HOST : VITE_TEST_HOST);
+export const isOnlineHost = (appHost: string): boolean => appHost.includes(new URL(VITE_ONLINE_HOST).host);
+export const hostOf = (isOnline: boolean): string => (isOnline ? VITE_ONLINE_HOST : VITE_TEST_HOST);
 
 /** What the form holds: switches are on or off, the number is text while it is typed. */
 export interface SettingsForm {
@@ -38,16 +38,16 @@ export const formOf = (config: Config): SettingsForm => ({
   openProxy: Boolean(config.openProxy),
 });
 
-const asNumber = (on: boolean) => (on ? 1 : 0);
+const toNumber = (isOn: boolean) => (isOn ? 1 : 0);
 
 export const settingsOf = (form: SettingsForm): SwitchSettings => ({
   appHost: form.appHost,
   appMainHome: form.appMainHome,
-  tips: asNumber(form.tips),
-  xunjian: asNumber(form.xunjian),
+  tips: toNumber(form.tips),
+  xunjian: toNumber(form.xunjian),
   streamDomain: form.streamDomain,
   feLogCounter: Number(form.feLogCounter),
-  openDevApi: asNumber(form.openDevApi),
-  openProxy: asNumber(form.openProxy),
-  openPreview: asNumber(form.openPreview),
+  openDevApi: toNumber(form.openDevApi),
+  openProxy: toNumber(form.openProxy),
+  openPreview: toNumber(form.openPreview),
 });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { formOf, settingsOf } from './settings';
-import { addressOf, PRESETS } from './test-rooms';
+import { PRESETS, testRoomAddress } from './test-rooms';
 
 const HOST = 'https://test.example';
 const ids = { courseId: '11', lessonId: '22' };
@@ -19,7 +19,7 @@ test.each([
     'ai-room/enter-#-hycache.html?useSwitchTestTool=1&ai=1&courseId=11&lessonId=22&liveRoomId=33&title=1',
   ],
 ])('the address of the test room for %j', (room, expected) => {
-  expect(addressOf(HOST, room)?.replace(/enter-[0-9a-f]{8}-/, 'enter-#-')).toBe(
+  expect(testRoomAddress(HOST, room)?.replace(/enter-[0-9a-f]{8}-/, 'enter-#-')).toBe(
     `${HOST}/static/hy/${expected}`,
   );
 });
@@ -28,7 +28,7 @@ test.each([
   { ...ids, courseId: '', extra: '' },
   { ...ids, liveRoomId: '', extra: '' },
 ])('there is no test room for %j', room => {
-  expect(addressOf(HOST, room)).toBeUndefined();
+  expect(testRoomAddress(HOST, room)).toBeUndefined();
 });
 
 test('switches are stored as numbers, whatever type they had in the file, and a missing count as 0', () => {

@@ -17,11 +17,11 @@ export const PRESETS = {
 } as const;
 
 /** A random name, which no cache knows yet. */
-const freshName = () =>
+const createFileName = () =>
   `enter-${Array.from(crypto.getRandomValues(new Uint8Array(8)), byte => (byte % 16).toString(16)).join('')}-hycache.html`;
 
 /** Undefined while an id is missing. Everything goes into the address as it was typed. */
-export function addressOf(
+export function testRoomAddress(
   appHost: string,
   { courseId, lessonId, liveRoomId, extra }: TestRoom,
 ): string | undefined {
@@ -30,5 +30,5 @@ export function addressOf(
   const folder = isAI ? 'ai-room' : 'mix-room-live';
   const ids = `&courseId=${courseId}&lessonId=${lessonId}${isAI ? `&liveRoomId=${liveRoomId}` : ''}`;
   const extraParams = extra.startsWith('&') ? extra : `&${extra}`;
-  return `${appHost}/static/hy/${folder}/${freshName()}?useSwitchTestTool=1${isAI ? '&ai=1' : ''}${ids}${extraParams}`;
+  return `${appHost}/static/hy/${folder}/${createFileName()}?useSwitchTestTool=1${isAI ? '&ai=1' : ''}${ids}${extraParams}`;
 }

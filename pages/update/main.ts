@@ -4,12 +4,12 @@ import '../kit/theme.css';
 import { ShellPageBridge } from '../kit/shell-page-bridge';
 import { ignoreStrayClicks } from '../kit/stray-clicks';
 import UpdatePage from './UpdatePage.vue';
-import { NEWER_PAGE, type UpdateFlow } from './update-state';
+import { NEWER_PAGE, type UpdateMessages } from './update-state';
 
 const bridge = new ShellPageBridge<UpdatePushes, typeof updatePageMessages>();
-const flow: UpdateFlow = {
+const messages: UpdateMessages = {
   send: (channel, value) => void bridge.emitAction(channel, value),
   on: (channel, listener) => bridge.onAction(channel, listener),
 };
 ignoreStrayClicks();
-createApp(UpdatePage, { flow, kind: NEWER_PAGE }).mount('#app');
+createApp(UpdatePage, { messages, kind: NEWER_PAGE }).mount('#app');

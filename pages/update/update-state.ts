@@ -5,7 +5,7 @@ import { debounce } from '../kit/debounce';
 type UpdateData = Parameters<UpdatePushes['UPDATE_DATA']>[0];
 type UpdateCall = keyof typeof updatePageMessages;
 
-export interface UpdateFlow {
+export interface UpdateMessages {
   send(channel: UpdateCall, value: object): void;
   on<Name extends keyof UpdatePushes>(channel: Name, listener: UpdatePushes[Name]): void;
 }
@@ -16,7 +16,7 @@ export interface PageKind {
   initialData: UpdateData | undefined;
   isForced(forceUpdate: unknown): boolean;
   manualLabel: string;
-  progress(percent: string): string;
+  progressText(percent: string): string;
   comma: string;
 }
 
@@ -24,7 +24,7 @@ export const NEWER_PAGE: PageKind = {
   initialData: { updateInfo: { forceUpdate: 1, content: '新功能升级，快来一起体验吧', url: '' } },
   isForced: forceUpdate => forceUpdate === 1,
   manualLabel: '去手动下载',
-  progress: percent => `正在下载 (${percent}%)...`,
+  progressText: percent => `正在下载 (${percent}%)...`,
   comma: ', ',
 };
 
@@ -32,12 +32,12 @@ export const OLDER_PAGE: PageKind = {
   initialData: undefined,
   isForced: forceUpdate => Number(forceUpdate) === 1,
   manualLabel: '去浏览器下载',
-  progress: percent => `正在下载(${percent}%)…`,
+  progressText: percent => `正在下载(${percent}%)…`,
   comma: '，',
 };
 
 /** Texts for the failures that the main process reports; any other failure is a failed download. */
-const FAILURES: Readonly<Record<string, string>> = {
+const FAILURE_TEXTS: Readonly<Record<string, string>> = {
   address: '暂时没有可用的安装包',
   diskFull: '磁盘空间不足，请清理后重试',
   installer: '安装程序没有打开',
@@ -46,45 +46,49 @@ const FAILURES: Readonly<Record<string, string>> = {
 type Step = 'offered' | 'downloading' | 'failed' | 'completed';
 
 /** What the update page shows and what its buttons do. */
-export function useUpdate(flow: UpdateFlow | undefined, kind: PageKind) {
+export function useUpdate(messages: UpdateMessages | undefined, kind: PageKind) {
   const state = reactive({
     step: 'offered' as Step,
     data: kind.initialData,
     percent: 0,
-    failure: '',
+    failureText: '',
     edition: '',
   });
-  const info = computed(() => state.data?.updateInfo ?? {});
-  const send = (channel: UpdateCall, value = {}) => flow?.send(channel, value);
+  const updateInfo = computed(() => state.data?.updateInfo ?? {});
+  const send = (channel: UpdateCall, value = {}) => messages?.send(channel, value);
 
-  flow?.on('update:currentAppName', name => {
+  messages?.on('update:currentAppName', name => {
     state.edition = name;
   });
-  flow?.on('UPDATE_DATA', data => {
+  messages?.on('UPDATE_DATA', data => {
     state.data = data;
   });
-  flow?.on('UPDATE_PERCENT', percent => {
+  messages?.on('UPDATE_PERCENT', percent => {
     state.percent = percent;
   });
-  flow?.on('UPDATE_ERROR', failure => {
-    Object.assign(state, { step: 'failed', percent: 0, failure: FAILURES[failure] ?? '下载失败' });
+  messages?.on('UPDATE_ERROR', failureCode => {
+    Object.assign(state, {
+      step: 'failed',
+      percent: 0,
+      failureText: FAILURE_TEXTS[failureCode] ?? '下载失败',
+    });
   });
-  flow?.on('UPDATE_COMPLETED', () => {
+  messages?.on('UPDATE_COMPLETED', () => {
     state.step = 'completed';
   });
   send('UPDATE_PAGE_FINISH');
 
   return {
     ...toRefs(state),
-    url: computed(() => info.value.url),
-    notes: computed(() => (state.data ? numberedNotes(info.value.content) : [])),
+    url: computed(() => updateInfo.value.url),
+    notes: computed(() => (state.data ? numberedNotes(updateInfo.value.content) : [])),
     /** Even a forced update can be skipped if there is nothing to download. */
     canSkip: computed(() => {
-      const isForced = kind.isForced(info.value.forceUpdate);
-      if (state.step === 'failed') return !isForced || !info.value.url;
+      const isForced = kind.isForced(updateInfo.value.forceUpdate);
+      if (state.step === 'failed') return !isForced || !updateInfo.value.url;
       return state.step === 'offered' && !isForced;
     }),
-    progress: computed(() => kind.progress(state.percent.toFixed(2))),
+    progressText: computed(() => kind.progressText(state.percent.toFixed(2))),
     download() {
       const retry = state.step === 'failed';
       state.step = 'downloading';
@@ -92,7 +96,7 @@ export function useUpdate(flow: UpdateFlow | undefined, kind: PageKind) {
     },
     /** Each message opens the browser, which then downloads the installer once more. */
     downloadInBrowser: debounce(() => {
-      send('MANUAL_DOWNLOAD', { url: info.value.url, retry: state.step === 'failed' });
+      send('MANUAL_DOWNLOAD', { url: updateInfo.value.url, retry: state.step === 'failed' });
     }),
     skip: () => send('UPDATE_SHOW_MAIN'),
     exit: () => send('UPDATE_EXIT_APP'),
