@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { type Action, runAction } from './run-action';
 
-const call = { client: 'DacetClient', params: '', wantsAnswer: false, prefix: '' } as const;
+const emptyFields = { client: 'DacetClient', params: '', wantsAnswer: false, prefix: '' } as const;
 
-function run(action: Omit<Action, keyof typeof call> & Partial<Action>) {
+function run(action: Omit<Action, keyof typeof emptyFields> & Partial<Action>) {
   const listeners = new Map<string, (value: unknown) => void>();
   const invokeMethod = vi.fn((name: string, _params: string) => listeners.get(`Ret${name}`)?.({ ok: 1 }));
   const FileManager = {
@@ -17,7 +17,7 @@ function run(action: Omit<Action, keyof typeof call> & Partial<Action>) {
     BeforeClassBvManager: { versionCode: 1 },
   };
   let result: string | undefined;
-  runAction({ ...call, ...action }, text => (result = text), { DacetClient });
+  runAction({ ...emptyFields, ...action }, text => (result = text), { DacetClient });
   return { result, calls: invokeMethod.mock.calls };
 }
 

@@ -51,9 +51,9 @@ function invoke(
   show: Show,
   showValue: (value: unknown) => void,
 ): void {
-  const answers = wantsAnswer && prefix;
+  const hasAnswerEvent = wantsAnswer && prefix;
   // The listener is added before the call, because some answers come at once.
-  if (answers) client.addEventListener(prefix + name, showValue);
+  if (hasAnswerEvent) client.addEventListener(prefix + name, showValue);
   else show(`action: ${name} 没有回调函数或回调前缀，不返回结果`);
   client[method](name, params);
 }
@@ -69,9 +69,9 @@ function callMember(
     return;
   }
   try {
-    const values = params.trim() ? [JSON5.parse(params)] : [];
-    if (wantsAnswer) owner[name](values[0], showValue);
-    else showValue(owner[name](...values));
+    const callArguments = params.trim() ? [JSON5.parse(params)] : [];
+    if (wantsAnswer) owner[name](callArguments[0], showValue);
+    else showValue(owner[name](...callArguments));
   } catch (error) {
     console.log('error ---->', error);
   }

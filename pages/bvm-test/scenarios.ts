@@ -1,21 +1,20 @@
 /** Examples for the views over the home page. The page shows them as text and doesn't run them. */
-const PAGE = 'vedozeroz://dist-render/render/pages/bvmTest/index.html';
+const PAGE_URL = 'vedozeroz://dist-render/render/pages/bvmTest/index.html';
 
-const openView = (hash: string, height: number) =>
-  `DacetClient.BeforeClassBvManager.loadURLByCommonBV('${PAGE}${hash}', { x: 0, y: 0, width: 800, height: ${height} });`;
-const afterThreeSeconds = (call: string) =>
-  `setTimeout(() => DacetClient.BeforeClassBvManager.${call}, 3000);`;
-const lines = (...texts: string[]) => texts.join('\n');
+const openViewCode = (hash: string, height: number) =>
+  `DacetClient.BeforeClassBvManager.loadURLByCommonBV('${PAGE_URL}${hash}', { x: 0, y: 0, width: 800, height: ${height} });`;
+const delayedCallCode = (call: string) => `setTimeout(() => DacetClient.BeforeClassBvManager.${call}, 3000);`;
+const joinLines = (...texts: string[]) => texts.join('\n');
 
-const CLOSE_ITSELF = lines(
+const CLOSE_ITSELF_CODE = joinLines(
   'DacetClient.BeforeClassBvManager.closeTopBV();',
   '// 或者',
   'DacetClient.BeforeClassBvManager.closeBV(0, 1);',
 );
-const AFTER_CLOSE = `DacetClient.BeforeClassBvManager.afterTopBVClose(() => console.log('afterTopBVClose'));`;
-const LISTEN_TO_WINDOW = `window.addEventListener('message', ({ data }) => console.log('收到消息', data.action));`;
-const LISTEN = `const id = DacetClient.BeforeClassBvManager.onMessage(message => console.log('收到消息', message));`;
-const passMessage = (action: string) =>
+const AFTER_CLOSE_CODE = `DacetClient.BeforeClassBvManager.afterTopBVClose(() => console.log('afterTopBVClose'));`;
+const WINDOW_LISTENER_CODE = `window.addEventListener('message', ({ data }) => console.log('收到消息', data.action));`;
+const CLIENT_LISTENER_CODE = `const id = DacetClient.BeforeClassBvManager.onMessage(message => console.log('收到消息', message));`;
+const passMessageCode = (action: string) =>
   `DacetClient.BeforeClassBvManager.passMessage({ action: '${action}' });`;
 
 export interface Scenario {
@@ -29,49 +28,54 @@ export interface Scenario {
 export const SCENARIOS: readonly Scenario[] = [
   {
     title: 'H5_1 打开 H5_2，H5_2 自己关闭',
-    H5_1: lines(
+    H5_1: joinLines(
       `DacetClient.BeforeClassBvManager.beforeBVOpen(() => console.log('beforeBVOpen'));`,
-      openView('', 600),
+      openViewCode('', 600),
     ),
-    H5_2: CLOSE_ITSELF,
+    H5_2: CLOSE_ITSELF_CODE,
   },
   {
     title: 'H5_1 打开 H5_2，3 秒后由 H5_1 触发关闭',
-    H5_1: lines(openView('', 600), afterThreeSeconds('triggerTopBVClose()')),
+    H5_1: joinLines(openViewCode('', 600), delayedCallCode('triggerTopBVClose()')),
     H5_2: `DacetClient.BeforeClassBvManager.beforeTopBVClose(() => console.log('beforeTopBVClose'));`,
   },
   {
     title: 'H5_1 打开两个页面，依次触发关闭',
-    H5_1: lines(
-      AFTER_CLOSE,
-      openView('#a', 400),
-      openView('#b', 400),
-      afterThreeSeconds('triggerTopBVClose()'),
-      afterThreeSeconds('triggerTopBVClose()'),
+    H5_1: joinLines(
+      AFTER_CLOSE_CODE,
+      openViewCode('#a', 400),
+      openViewCode('#b', 400),
+      delayedCallCode('triggerTopBVClose()'),
+      delayedCallCode('triggerTopBVClose()'),
     ),
-    H5_2: CLOSE_ITSELF,
+    H5_2: CLOSE_ITSELF_CODE,
   },
   {
     title: 'H5_1 打开两个页面，3 秒后刷新最上层页面',
-    H5_1: lines(AFTER_CLOSE, openView('#a', 400), openView('#b', 400), afterThreeSeconds('reloadTopBV()')),
-    H5_2: CLOSE_ITSELF,
+    H5_1: joinLines(
+      AFTER_CLOSE_CODE,
+      openViewCode('#a', 400),
+      openViewCode('#b', 400),
+      delayedCallCode('reloadTopBV()'),
+    ),
+    H5_2: CLOSE_ITSELF_CODE,
   },
   {
     title: 'H5_1 与 H5_2 通过 window message 通信',
-    H5_1: lines(
-      LISTEN_TO_WINDOW,
-      `console.log(await ${openView('#a', 400).slice(0, -1)});`,
-      passMessage('testFromBW'),
+    H5_1: joinLines(
+      WINDOW_LISTENER_CODE,
+      `console.log(await ${openViewCode('#a', 400).slice(0, -1)});`,
+      passMessageCode('testFromBW'),
     ),
-    H5_2: lines(LISTEN_TO_WINDOW, passMessage('testFromBV1')),
+    H5_2: joinLines(WINDOW_LISTENER_CODE, passMessageCode('testFromBV1')),
   },
   {
     title: 'H5_1 与 H5_2 通过 onMessage 双向通信',
-    H5_1: lines(
-      LISTEN,
-      passMessage('testFromBW'),
+    H5_1: joinLines(
+      CLIENT_LISTENER_CODE,
+      passMessageCode('testFromBW'),
       'DacetClient.BeforeClassBvManager.removeMessageListener(id);',
     ),
-    H5_2: lines(LISTEN, passMessage('testFromBV1')),
+    H5_2: joinLines(CLIENT_LISTENER_CODE, passMessageCode('testFromBV1')),
   },
 ];

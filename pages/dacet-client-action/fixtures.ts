@@ -1,19 +1,19 @@
 /** Invented records in the forms that the service sends. */
 const DAY_SECONDS = 86_400;
-const storage = (path: string, seconds: number) =>
-  `https://lessons.storage.velmora.example/${path}?sign-algorithm=sha1&ak=${'0'.repeat(32)}&sign-time=0;${seconds}&signature=${'0'.repeat(40)}`;
+const signedUrl = (path: string, validSeconds: number) =>
+  `https://lessons.storage.velmora.example/${path}?sign-algorithm=sha1&ak=${'0'.repeat(32)}&sign-time=0;${validSeconds}&signature=${'0'.repeat(40)}`;
 
 export const USER_ID = 2_100_000_001;
 export const SIGN_IN_TOKEN = 'test-session_'.padEnd(69, '0');
 
-const LESSON_ID = '1000000000001';
+const DOWNLOAD_ID = '1000000000001';
 
 /** A lesson that a student has chosen to watch without a network. */
 export const LESSON = {
   type: 2,
-  id: LESSON_ID,
+  id: DOWNLOAD_ID,
   rust: null,
-  url: storage('8101/index.m3u8', DAY_SECONDS),
+  url: signedUrl('8101/index.m3u8', DAY_SECONDS),
   extInfo: {
     uid: USER_ID,
     fileSize: 104_857_600,
@@ -47,12 +47,12 @@ export const LESSON = {
   },
 };
 
-export const NOTES = { url: storage('8101/notes.pdf', 10_800), name: '【课堂笔记】主讲课中笔记.pdf' };
+export const NOTES = { url: signedUrl('8101/notes.pdf', 10_800), name: '【课堂笔记】主讲课中笔记.pdf' };
 
 const SOURCE_TYPES = [106, 112, 113, 23, 21, 80, 81, 82, 83, 5, 9, 12, 11];
 
 /** The courseware of the next lesson. */
-export const COMING_LESSONS = [
+export const COMING_COURSEWARE = [
   {
     id: 810_101,
     lecture: SOURCE_TYPES.map(sourceType => {

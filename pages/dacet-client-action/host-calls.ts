@@ -9,10 +9,10 @@ import {
   silentCalls,
 } from '../../src/vocabulary/contracts/first-generation-calls';
 import { FILE_METHOD } from '../../src/vocabulary/files';
-import { COMING_LESSONS, LESSON, NOTES, PICTURE, SIGN_IN_TOKEN, USER_ID } from './fixtures';
+import { COMING_COURSEWARE, LESSON, NOTES, PICTURE, SIGN_IN_TOKEN, USER_ID } from './fixtures';
 
 /** Looked up at each call, because the page may be opened where this object doesn't exist. */
-const client = () => (globalThis as unknown as { DacetClient: DacetClientApi }).DacetClient;
+const getClient = () => (globalThis as unknown as { DacetClient: DacetClientApi }).DacetClient;
 const logAnswer = (value: unknown) => console.log('response -------->', value);
 
 type Manager = 'FileManager' | 'LectureDownloadManager';
@@ -20,13 +20,13 @@ const managers: Partial<Record<Manager, DacetClientApi[Manager]>> = {};
 
 /** Isolated pages get the manager as a ready object, others as a class, of which this page makes one instance. */
 function getManager(name: Manager): DacetClientApi[Manager] {
-  const { openContextBridge, [name]: managerOrClass } = client();
+  const { openContextBridge, [name]: managerOrClass } = getClient();
   managers[name] ??= openContextBridge ? managerOrClass : new managerOrClass();
   return managers[name];
 }
 
 const FOLDER = 'D:/test';
-const examples = [...answeredCalls(FOLDER, client()?.openContextBridge), ...silentCalls, ...callsByHand];
+const examples = [...answeredCalls(FOLDER, getClient()?.openContextBridge), ...silentCalls, ...callsByHand];
 
 type Method = CallExample[0];
 /** `args` replaces the arguments of the usual example. A function among them is the callback for the answer. */
@@ -67,7 +67,7 @@ const BUTTONS: readonly Button[] = [
   ['是否为PC端', 'isPC'],
   ['更新课前规则', 'RefreshCloudRules'],
   ['获取App信息', 'GetAppInfo'],
-  ['开始预下载', 'startPreDownload', [COMING_LESSONS, logAnswer]],
+  ['开始预下载', 'startPreDownload', [COMING_COURSEWARE, logAnswer]],
   ['结束预下载', 'stopPreDownload', []],
   ['设置最小窗口尺寸', 'SetMinSize', ['{"width":1500,"height":1000}']],
   [
@@ -84,12 +84,13 @@ export interface HostCall {
 
 export const hostCalls: readonly HostCall[] = BUTTONS.map(([label, method, buttonArgs]) => {
   // One name ends with a blank, except in isolated pages.
-  const [name, args, event] = examples.find(example => example[0].trim() === method)!;
+  const [name, args, answerEvent] = examples.find(example => example[0].trim() === method)!;
   return {
     label,
     run() {
-      client().invokeMethod(name, ...(buttonArgs ?? args));
-      if (event) client().addEventListener(event, value => console.log('args ---------->', value));
+      getClient().invokeMethod(name, ...(buttonArgs ?? args));
+      if (answerEvent)
+        getClient().addEventListener(answerEvent, value => console.log('args ---------->', value));
     },
   };
 });
@@ -144,7 +145,7 @@ const MEDIA_METHODS = [
 export const mediaCalls: readonly HostCall[] = MEDIA_METHODS.map(method => ({
   label: method,
   // Only the last two methods read this argument.
-  run: async () => logAnswer(await client().MediaDevices[method]({ deviceId: '' })),
+  run: async () => logAnswer(await getClient().MediaDevices[method]({ deviceId: '' })),
 }));
 
 export const lectureCalls: readonly HostCall[] = [
