@@ -1,16 +1,16 @@
 import { createApp, type VNode } from 'vue';
 
 interface MountOptions {
-  place?: Element;
+  parent?: Element;
   onClosed?(): void;
 }
 
 /** Mounts a notice or dialog as an app of its own, until it closes. Returns a function that removes it. */
 export function mountApart(
   renderView: (close: () => void) => VNode,
-  { place = document.body, onClosed }: MountOptions = {},
+  { parent = document.body, onClosed }: MountOptions = {},
 ): () => void {
-  const element = place.appendChild(document.createElement('div'));
+  const element = parent.appendChild(document.createElement('div'));
   let isMounted = true;
   const close = () => {
     if (!isMounted) return;

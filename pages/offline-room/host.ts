@@ -34,7 +34,7 @@ export type ExecuteOfflineMethod = (
   options: object,
 ) => Promise<unknown>;
 
-export const offlineMethodsOf =
+export const createOfflineExecutor =
   ({ invokeMethod }: OfflineRoomHost): ExecuteOfflineMethod =>
   async (method, options) =>
     invokeMethod.executeMethod!(method, options);

@@ -4,7 +4,7 @@
  */
 import { type InjectionKey, inject } from 'vue';
 import { Dacet } from '../room/kernel/dacet';
-import { type OfflineRoomHost, offlineMethodsOf } from './host';
+import { createOfflineExecutor, type OfflineRoomHost } from './host';
 import { createCommonData } from './lesson/common-data';
 import { LayoutConfigReader } from './lesson/layout';
 import { createDialog, createToast, type DialogOptions } from './notices/notices';
@@ -16,7 +16,7 @@ import { LessonFilmPlayer } from './player/room-player';
 
 export function createLessonRoom(host: OfflineRoomHost) {
   const CommonData = createCommonData(host.extInfo);
-  const executeOfflineMethod = offlineMethodsOf(host);
+  const executeOfflineMethod = createOfflineExecutor(host);
   const skin = new LessonSkin(CommonData, executeOfflineMethod);
   const layout = new LayoutConfigReader(CommonData.getUiConfig());
   /** The client draws the film in windows of its own below the page; else the page draws it. */

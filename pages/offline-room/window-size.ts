@@ -3,10 +3,10 @@
  * size; a resize event that comes late for this is ignored.
  */
 export function watchWindowSize(onChange: () => void): void {
-  let lastSize = size();
+  let lastSize = readSize();
   let hasReported = false;
   addEventListener('resize', () => {
-    const currentSize = size();
+    const currentSize = readSize();
     console.log('[room]: 监听到 resize', lastSize, currentSize);
     if (currentSize === lastSize || hasReported) return;
     lastSize = currentSize;
@@ -15,4 +15,4 @@ export function watchWindowSize(onChange: () => void): void {
   });
 }
 
-const size = () => `${innerWidth}x${innerHeight}`;
+const readSize = () => `${innerWidth}x${innerHeight}`;

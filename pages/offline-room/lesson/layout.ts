@@ -46,34 +46,34 @@ export class LayoutConfigReader {
     else for (const child of node.children ?? []) this.collectStyles(box, viewId, child);
   }
 
-  private box = (viewId: number, overrides: LayoutBox = {}) => ({
+  private getBox = (viewId: number, overrides: LayoutBox = {}) => ({
     ...this.getItemConfig(viewId),
     ...overrides,
   });
 
-  getRoomUi = (overrides?: LayoutBox) => this.box(ViewId.room, overrides);
-  getMainUi = (overrides?: LayoutBox) => this.box(ViewId.main, overrides);
-  getHeaderUi = () => this.box(ViewId.header);
-  getCenterUi = () => this.box(ViewId.center, { 'background-color': 'initial' });
-  getCourseUi = (overrides?: LayoutBox) => this.box(ViewId.course, overrides);
-  getSideUi = () => this.box(ViewId.side);
-  getTeacherAvatarUi = (overrides?: LayoutBox) => this.box(ViewId.teacherAvatar, overrides);
-  getChatContentUi = () => this.box(ViewId.chatContent);
-  getChatInputUi = () => this.box(ViewId.chatInput);
+  getRoomUi = (overrides?: LayoutBox) => this.getBox(ViewId.room, overrides);
+  getMainUi = (overrides?: LayoutBox) => this.getBox(ViewId.main, overrides);
+  getHeaderUi = () => this.getBox(ViewId.header);
+  getCenterUi = () => this.getBox(ViewId.center, { 'background-color': 'initial' });
+  getCourseUi = (overrides?: LayoutBox) => this.getBox(ViewId.course, overrides);
+  getSideUi = () => this.getBox(ViewId.side);
+  getTeacherAvatarUi = (overrides?: LayoutBox) => this.getBox(ViewId.teacherAvatar, overrides);
+  getChatContentUi = () => this.getBox(ViewId.chatContent);
+  getChatInputUi = () => this.getBox(ViewId.chatInput);
 }
 
 function styleOf({ corner, x, y, ratio, width, height, layoutType, background }: LayoutNode): LayoutBox {
-  const length = (value: number) => (layoutType === 0 ? `${100 * value}%` : `${value}px`);
-  const optional = (name: string, value: unknown, text: string) => (value ? { [name]: text } : {});
+  const toLength = (value: number) => (layoutType === 0 ? `${100 * value}%` : `${value}px`);
+  const optionalStyle = (name: string, value: unknown, text: string) => (value ? { [name]: text } : {});
   return {
     ...(corner !== undefined && {
       'border-radius': typeof corner === 'string' && corner ? corner : `${corner || 0}px`,
     }),
-    ...optional('left', x, `${100 * x}%`),
-    ...optional('top', y, `${100 * y}%`),
-    ...optional('ratio', ratio, String(ratio)),
-    ...(width !== undefined && { width: length(width) }),
-    ...(height !== undefined && { height: length(height) }),
+    ...optionalStyle('left', x, `${100 * x}%`),
+    ...optionalStyle('top', y, `${100 * y}%`),
+    ...optionalStyle('ratio', ratio, String(ratio)),
+    ...(width !== undefined && { width: toLength(width) }),
+    ...(height !== undefined && { height: toLength(height) }),
     ...(background && {
       [background.type === 'color' ? 'background-color' : 'background-image']: background.value,
     }),

@@ -95,8 +95,11 @@ function settingsOf(
     return { interactConfAll: {}, styleConf: SPEED_SWITCH_OFF };
   }
   try {
-    const tableOf = (text?: string): Settings => (text && JSON.parse(text)) || {};
-    return { interactConfAll: tableOf(courseware.interactConf), styleConf: tableOf(courseware.styleConf) };
+    const parseSettings = (text?: string): Settings => (text && JSON.parse(text)) || {};
+    return {
+      interactConfAll: parseSettings(courseware.interactConf),
+      styleConf: parseSettings(courseware.styleConf),
+    };
   } catch (error) {
     log('getMixRoomLiveConfig has error', error);
     return { interactConfAll: {}, styleConf: SPEED_SWITCH_OFF };

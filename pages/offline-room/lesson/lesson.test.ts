@@ -4,12 +4,12 @@ import { LayoutConfigReader } from './layout';
 
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
 
-const conf = (cwRatio?: string) => ({
+const coursewareWithRatio = (cwRatio?: string) => ({
   interactConf: JSON.stringify({
     courseware_ratio: { name: '', valid: 1, value: JSON.stringify({ cwRatio }) },
   }),
 });
-const lessonWith = (mixRoomPlayBackData: object, fields = {}) =>
+const createLesson = (mixRoomPlayBackData: object, fields = {}) =>
   createCommonData({
     id: '9',
     path: '/a.m3u8',
@@ -19,7 +19,7 @@ const lessonWith = (mixRoomPlayBackData: object, fields = {}) =>
 test.each<[string, object, [is43: boolean, is169: boolean]]>([
   [
     'its own setting, not the lecture area',
-    { courseware: conf('16:9'), scissorInfo: '{"lecture_rect":"0,0,960,720"}' },
+    { courseware: coursewareWithRatio('16:9'), scissorInfo: '{"lecture_rect":"0,0,960,720"}' },
     [false, true],
   ],
   ['the lecture area, as text', { scissorInfo: '{"lecture_rect":"0,0,960,720"}' }, [true, false]],
@@ -28,13 +28,13 @@ test.each<[string, object, [is43: boolean, is169: boolean]]>([
   ['neither, for an incomplete area', { scissorInfo: { lecture_rect: '0,0,960' } }, [false, false]],
   ['neither, for an area without a width', { scissorInfo: { lecture_rect: '0,0,0,720' } }, [false, false]],
   ['neither, for broken JSON', { courseware: { interactConf: '{' }, scissorInfo: '{' }, [false, false]],
-])('aspect ratio of the courseware: %s', (_, data, forms) => {
-  const lesson = lessonWith(data);
-  expect([lesson.isSitRoom43(), lesson.isSitRoom169()]).toEqual(forms);
+])('aspect ratio of the courseware: %s', (_, data, expected) => {
+  const lesson = createLesson(data);
+  expect([lesson.isSitRoom43(), lesson.isSitRoom169()]).toEqual(expected);
 });
 
 test('fields of extInfo come before those of mixRoomPlayBackData, and uiConfig is read only from extInfo', () => {
-  const lesson = lessonWith({ id: 5, lessonName: 'old', appId: 'a', uiConfig: {} }, { lessonName: 'new' });
+  const lesson = createLesson({ id: 5, lessonName: 'old', appId: 'a', uiConfig: {} }, { lessonName: 'new' });
   expect([lesson.getId(), lesson.getRecordId(), lesson.getLessonName(), lesson.getAppId()]).toEqual([
     5,
     '9',
@@ -45,7 +45,7 @@ test('fields of extInfo come before those of mixRoomPlayBackData, and uiConfig i
 });
 
 test('settings that are the text "null" count as missing', () => {
-  const lesson = lessonWith({ courseware: { styleConf: 'null' } });
+  const lesson = createLesson({ courseware: { styleConf: 'null' } });
   expect(lesson.getStyleConfValue('speed_switch')).toEqual({});
 });
 
@@ -55,7 +55,7 @@ test.each([undefined, { id: '9', extInfo: {} }])('a room without a lesson still 
   expect(new LayoutConfigReader(lesson.getUiConfig()).getCourseUi().display).toBe('block');
 });
 
-const node = (viewId: number, fields = {}) => ({
+const createNode = (viewId: number, fields = {}) => ({
   viewId,
   layoutType: 0,
   x: 0,
@@ -66,11 +66,11 @@ const node = (viewId: number, fields = {}) => ({
 });
 
 test('areas of the layout become boxes with styles, and areas that it lacks are hidden', () => {
-  const course = node(10002, { layoutType: 1, width: 300, x: 0.25, corner: '50%' });
-  const again = node(10002, { width: 0.5, background: { type: 'image', value: 'url(a.png)' } });
-  const header = node(10010, { corner: 8, background: { type: 'color', value: 'red' } });
+  const course = createNode(10002, { layoutType: 1, width: 300, x: 0.25, corner: '50%' });
+  const secondCourse = createNode(10002, { width: 0.5, background: { type: 'image', value: 'url(a.png)' } });
+  const header = createNode(10010, { corner: 8, background: { type: 'color', value: 'red' } });
   const reader = new LayoutConfigReader({
-    room: node(10001, { children: [header, course, again] }),
+    room: createNode(10001, { children: [header, course, secondCourse] }),
   } as never);
   expect(reader.getHeaderUi()).toMatchObject({
     'border-radius': '8px',
@@ -89,12 +89,12 @@ test('areas of the layout become boxes with styles, and areas that it lacks are 
 });
 
 test('the outermost area is the room, whatever its id', () => {
-  const room = node(0, { children: [node(10010), node(10002)] });
+  const room = createNode(0, { children: [createNode(10010), createNode(10002)] });
   const reader = new LayoutConfigReader({ room } as never);
   expect(reader.getRoomUi()).toMatchObject({ display: 'block', height: '50%' });
 });
 
 test('a layout without a header, which has the exit button, is not used', () => {
-  const reader = new LayoutConfigReader({ room: node(10001) } as never);
+  const reader = new LayoutConfigReader({ room: createNode(10001) } as never);
   expect([reader.getHeaderUi().display, reader.getCourseUi().display]).toEqual(['block', 'block']);
 });

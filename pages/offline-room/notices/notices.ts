@@ -39,14 +39,15 @@ const zoom = 'var(--zoom)';
 
 export function createToast(options: string | ToastOptions): Notice {
   const { el, text, msg = text, ...rest } = typeof options === 'string' ? { msg: options } : options;
-  const view = (close: () => void) => h(PassingNotice, { ...rest, msg, onGone: close, style: { zoom } });
-  return mountNotice(view, el);
+  const renderNotice = (close: () => void) =>
+    h(PassingNotice, { ...rest, msg, onGone: close, style: { zoom } });
+  return mountNotice(renderNotice, el);
 }
 
 export function createDialog({ title = '提示', msg = '', ...options }: DialogOptions = {}): Notice {
   const press = (button: DialogButton | undefined, close: () => void) =>
     button?.onClick ? button.onClick(close) : close();
-  const view = (close: () => void) =>
+  const renderNotice = (close: () => void) =>
     h(
       RoomQuestion,
       {
@@ -58,15 +59,15 @@ export function createDialog({ title = '提示', msg = '', ...options }: DialogO
       },
       { default: () => msg },
     );
-  return mountNotice(view);
+  return mountNotice(renderNotice);
 }
 
-function mountNotice(view: (close: () => void) => VNode, place?: Element): Notice {
+function mountNotice(renderNotice: (close: () => void) => VNode, parent?: Element): Notice {
   let isOpen = true;
   const onClosed = () => {
     isOpen = false;
   };
-  const close = mountApart(view, { place, onClosed });
+  const close = mountApart(renderNotice, { parent, onClosed });
   return {
     close,
     get isOpen() {

@@ -27,10 +27,10 @@ test.each([
 
 test('of many seeks in quick succession only the first and the last are carried out', async () => {
   const seek = vi.fn();
-  const soon = firstAndLast(seek, 300);
-  for (const position of [1, 2, 3]) soon(position);
+  const seekSoon = firstAndLast(seek, 300);
+  for (const position of [1, 2, 3]) seekSoon(position);
   await vi.advanceTimersByTimeAsync(1000);
-  soon(4);
+  seekSoon(4);
   expect(seek.mock.calls).toEqual([[1], [3], [4]]);
 });
 

@@ -41,10 +41,10 @@ function frameLeft(hole: Rectangle): Point[] {
 }
 
 /** The second hole is entered from the right edge: it lies beside the first. */
-function frameLeftAndRight(first: Rectangle, second: Rectangle): Point[] {
-  const { left, top, right, bottom } = edgesOf(second);
+function frameLeftAndRight(firstHole: Rectangle, secondHole: Rectangle): Point[] {
+  const { left, top, right, bottom } = edgesOf(secondHole);
   return [
-    ...frameLeft(first).slice(0, -1),
+    ...frameLeft(firstHole).slice(0, -1),
     ['100%', bottom],
     [left, bottom],
     [left, top],
@@ -56,7 +56,7 @@ function frameLeftAndRight(first: Rectangle, second: Rectangle): Point[] {
 }
 
 /** As the style property "clip-path" takes it. */
-export function clipAround(first: Rectangle, second?: Rectangle): string {
-  const points = second ? frameLeftAndRight(first, second) : frameLeft(first);
+export function clipAround(firstHole: Rectangle, secondHole?: Rectangle): string {
+  const points = secondHole ? frameLeftAndRight(firstHole, secondHole) : frameLeft(firstHole);
   return `polygon(${points.map(point => point.join(' ')).join(',')})`;
 }

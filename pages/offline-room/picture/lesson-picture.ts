@@ -41,8 +41,8 @@ export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) 
       return { d3d_config: await D3DRenderHelper.getD3DPosition({ lecture, teacher, hasTeacher }) };
     }
     if (!('element' in (host.QELPLAYER?.QelMediaPlayer.prototype ?? {}))) {
-      const places = { '#lbp-player': lecture, ...(hasTeacher && { '#teacher-player': teacher }) };
-      return { renderpool: await createRenderers(places) };
+      const partsBySelector = { '#lbp-player': lecture, ...(hasTeacher && { '#teacher-player': teacher }) };
+      return { renderpool: await createRenderers(partsBySelector) };
     }
     return {
       show(video: HTMLVideoElement): void {
@@ -61,12 +61,12 @@ function partOf([x = -1, y = -1, width = 0, height = 0]: number[]): Part {
 }
 
 /** Loads the renderer only here, because the client's own player needs none. */
-async function createRenderers(places: Record<string, number[]>): Promise<FrameRenderer[]> {
+async function createRenderers(partsBySelector: Record<string, number[]>): Promise<FrameRenderer[]> {
   const { createYuvRenderer } = await import('../../room/renderer/yuv-renderer');
   try {
-    return Object.entries(places).map(([place, scissor]) => {
+    return Object.entries(partsBySelector).map(([selector, scissor]) => {
       const $canvas = document.createElement('canvas');
-      document.querySelector(place)!.replaceChildren($canvas);
+      document.querySelector(selector)!.replaceChildren($canvas);
       return createYuvRenderer({ $canvas, scissor, dpr: devicePixelRatio });
     });
   } catch (error) {

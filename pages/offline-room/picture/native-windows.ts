@@ -47,12 +47,12 @@ export class NativeWindows {
     await new Promise(resolve => setTimeout(resolve, LAYOUT_DELAY_MS));
     try {
       const ids = { main: 'globalBg', lecture: 'lbp-player', hasTeacher, teacher: 'teacher-player' };
-      const places = holes.init(ids)!;
-      log('getD3DPosition 位置', places);
+      const areas = holes.init(ids)!;
+      log('getD3DPosition 位置', areas);
       log('getD3DPosition 视频裁切参数', lecture, teacher);
-      const configs = [await this.createRenderConfig(places.lecture.size, lecture, 'lecture')];
-      if (places.teacher) {
-        configs.push(await this.createRenderConfig(places.teacher.size, teacher, 'teacher'));
+      const configs = [await this.createRenderConfig(areas.lecture.size, lecture, 'lecture')];
+      if (areas.teacher) {
+        configs.push(await this.createRenderConfig(areas.teacher.size, teacher, 'teacher'));
       }
       log('getD3DPosition d3d_config', configs);
       await this.getChildID({ x: 0, y: 0, w: innerWidth, h: innerHeight }, 'ground', colours.room);
@@ -73,13 +73,13 @@ export class NativeWindows {
   }
 
   private async getChildID({ x, y, w, h }: Rectangle, type: D3DLayerType, colour?: string): Promise<number> {
-    const handle = await this.getMainID();
-    if (!handle || !this.hasMethod('createD3DChildWindow')) return 0;
+    const mainHandle = await this.getMainID();
+    if (!mainHandle || !this.hasMethod('createD3DChildWindow')) return 0;
     const { r, g, b } = parseColor(colour);
     const config = {
       ...{ render_x: x, render_y: y, render_w: w, render_h: h },
       ...{ backcolor_r: r, backcolor_g: g, backcolor_b: b },
-      ...{ handle, type, dpi: devicePixelRatio },
+      ...{ handle: mainHandle, type, dpi: devicePixelRatio },
     };
     log('getChildID 入参', config);
     try {
@@ -105,9 +105,9 @@ export class NativeWindows {
   }
 
   private hasMethod(name: 'createD3DChildWindow' | 'getNativeWindowHandleID'): boolean {
-    const has = typeof this.needs.methods[name] === 'function';
-    if (!has) log(`方法 ${name} 不存在`);
-    return has;
+    const exists = typeof this.needs.methods[name] === 'function';
+    if (!exists) log(`方法 ${name} 不存在`);
+    return exists;
   }
 }
 

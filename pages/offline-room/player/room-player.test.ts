@@ -16,10 +16,10 @@ test('"play" opens the film only once the player is ready, and "pause" names tha
   }
   const needs = { host: { QELPLAYER: { QelMediaPlayer } }, lesson: {}, isDrawnByClient: false };
   const player = new LessonFilmPlayer(needs as never);
-  const ready = player.init({ url: '/tmp/play.m3u8', uid: 7, lessonId: 1, appId: 2, liveroomId: 3 });
+  const whenReady = player.init({ url: '/tmp/play.m3u8', uid: 7, lessonId: 1, appId: 2, liveroomId: 3 });
   await player.play();
   expect(prepareAndPlay).not.toHaveBeenCalled();
-  await ready;
+  await whenReady;
   await player.play();
   expect(prepareAndPlay).toHaveBeenCalledOnce();
   player.pause();

@@ -91,8 +91,8 @@ export class LessonFilmPlayer {
     if (this.isPause) media.resume(playerId);
     else {
       const { liveroomId, d3d_config } = film;
-      const windows = this.needs.isDrawnByClient ? { d3d_config } : {};
-      await media.prepareAndPlay(playerId, film.url, true, { liveroomId, ...windows });
+      const windowOptions = this.needs.isDrawnByClient ? { d3d_config } : {};
+      await media.prepareAndPlay(playerId, film.url, true, { liveroomId, ...windowOptions });
     }
   }
 
@@ -132,8 +132,8 @@ export class LessonFilmPlayer {
     const list = [positions].flat();
     log('changeWindowSize', list);
     for (const { x, y, w, h, type } of list) {
-      const place = { render_x: x, render_y: y, render_w: w, render_h: h };
-      this.media?.changeWindowSize({ ...place, dpi: devicePixelRatio, type });
+      const bounds = { render_x: x, render_y: y, render_w: w, render_h: h };
+      this.media?.changeWindowSize({ ...bounds, dpi: devicePixelRatio, type });
     }
   }
 

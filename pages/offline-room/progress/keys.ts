@@ -10,7 +10,7 @@ const STEP_SECONDS = 10;
 /** An arrow key that is held longer doesn't move the lesson. */
 const SHORT_PRESS_MS = 1000;
 const SPACE_PAUSE_MS = 500;
-const ARROWS: Readonly<Record<string, number>> = { ArrowLeft: -STEP_SECONDS, ArrowRight: STEP_SECONDS };
+const ARROW_STEPS: Readonly<Record<string, number>> = { ArrowLeft: -STEP_SECONDS, ArrowRight: STEP_SECONDS };
 
 interface Controls {
   playback: LessonPlayback;
@@ -33,11 +33,11 @@ export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen 
   );
   const isForLesson = () => !state.courseLoading && !isDragging() && !document.querySelector('[role=dialog]');
 
-  function keydown({ key }: KeyboardEvent): void {
+  function onKeyDown({ key }: KeyboardEvent): void {
     isEscapeForLesson = key === 'Escape' && isForLesson();
-    if (!isForLesson() || !ARROWS[key] || arrowPressedAt !== undefined) return;
+    if (!isForLesson() || !ARROW_STEPS[key] || arrowPressedAt !== undefined) return;
     arrowPressedAt = performance.now();
-    seeking.begin(ARROWS[key] > 0);
+    seeking.begin(ARROW_STEPS[key] > 0);
   }
 
   function finishArrow(step: number): void {
@@ -48,8 +48,8 @@ export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen 
     playback.seek(Math.min(state.maxDuration, Math.max(0, position)));
   }
 
-  function keyup({ key, target }: KeyboardEvent): void {
-    const step = ARROWS[key];
+  function onKeyUp({ key, target }: KeyboardEvent): void {
+    const step = ARROW_STEPS[key];
     if (step && arrowPressedAt !== undefined) finishArrow(step);
     else if (!isForLesson()) return;
     else if (key === 'Escape' && isEscapeForLesson) leaveFullScreen();
@@ -59,24 +59,24 @@ export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen 
   }
 
   /** Ends a seek when the window loses the focus: the `keyup` event goes to another window. */
-  const blur = () => arrowPressedAt !== undefined && finishArrow(0);
+  const onBlur = () => arrowPressedAt !== undefined && finishArrow(0);
 
   /** Keeps the focus away from buttons that are clicked: space would press them again. */
-  function mousedown(event: MouseEvent): void {
+  function onMouseDown(event: MouseEvent): void {
     if ((event.target as Element).closest('button')) event.preventDefault();
   }
 
   onMounted(() => {
     // In the capture phase, to run before the listener that closes a dialog.
-    addEventListener('keydown', keydown, true);
-    addEventListener('keyup', keyup);
-    addEventListener('blur', blur);
-    addEventListener('mousedown', mousedown);
+    addEventListener('keydown', onKeyDown, true);
+    addEventListener('keyup', onKeyUp);
+    addEventListener('blur', onBlur);
+    addEventListener('mousedown', onMouseDown);
   });
   onBeforeUnmount(() => {
-    removeEventListener('keydown', keydown, true);
-    removeEventListener('keyup', keyup);
-    removeEventListener('blur', blur);
-    removeEventListener('mousedown', mousedown);
+    removeEventListener('keydown', onKeyDown, true);
+    removeEventListener('keyup', onKeyUp);
+    removeEventListener('blur', onBlur);
+    removeEventListener('mousedown', onMouseDown);
   });
 }

@@ -4,17 +4,17 @@ import { createCommonData } from '../lesson/common-data';
 import { PageBus } from '../page/bus';
 import { LessonPlayback } from './lesson-playback';
 
-const KEY = '310-8100-21';
-const LENGTH = 600;
-const stored = new Map<string, string>();
+const POSITION_KEY = '310-8100-21';
+const LENGTH_SECONDS = 600;
+const storedItems = new Map<string, string>();
 
 beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, 'log').mockImplementation(() => {});
-  stored.clear();
+  storedItems.clear();
   vi.stubGlobal('localStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, value: string) => void stored.set(key, value),
+    getItem: (key: string) => storedItems.get(key) ?? null,
+    setItem: (key: string, value: string) => void storedItems.set(key, value),
   });
 });
 
@@ -31,7 +31,7 @@ class FakePlayer {
   async init(): Promise<undefined> {
     this.isOpen = true;
     this.clock ??= setInterval(() => {
-      if (this.isPlaying) this.position = Math.min(LENGTH, this.position + 1);
+      if (this.isPlaying) this.position = Math.min(LENGTH_SECONDS, this.position + 1);
     }, 1000);
   }
   on = (event: string, handler: (...values: never[]) => void) => void this.handlers.set(event, handler);
@@ -52,7 +52,7 @@ class FakePlayer {
   setVol = (volume: number) => {
     this.volume = volume;
   };
-  getduration = () => LENGTH;
+  getduration = () => LENGTH_SECONDS;
   getCurrentPosition = () => this.position;
   destroy = () => {
     clearInterval(this.clock);
@@ -92,55 +92,58 @@ async function openRoom({ playlist = '/tmp/play.m3u8', hasFirstFrame = true } = 
   bus.emit('INIT_PLAYER');
   if (hasFirstFrame) await showFirstFrame();
   else await vi.advanceTimersByTimeAsync(0);
-  const saved = () => execute.mock.calls.filter(([method]) => method === 'saveOfflinePlayProgress');
-  return { player, bus, playback, showFirstFrame, saved, ...callbacks };
+  const getSaveCalls = () => execute.mock.calls.filter(([method]) => method === 'saveOfflinePlayProgress');
+  return { player, bus, playback, showFirstFrame, getSaveCalls, ...callbacks };
 }
 
 test('playback resumes at the last second, even if the page ended without leaving the lesson', async () => {
-  const first = await openRoom();
+  const firstRoom = await openRoom();
   await vi.advanceTimersByTimeAsync(42_500);
-  expect(stored.get(KEY)).toBe('42');
-  first.player.destroy();
+  expect(storedItems.get(POSITION_KEY)).toBe('42');
+  firstRoom.player.destroy();
   const { player, playback } = await openRoom();
   expect([player.position, playback.state.currentSecond, player.volume]).toEqual([42, 42, 50]);
 });
 
-test.each([LENGTH, 900])('a lesson left at second %i of 600 starts from the beginning', async second => {
-  stored.set(KEY, String(second));
-  const { playback, player } = await openRoom();
-  await vi.advanceTimersByTimeAsync(3000);
-  expect([player.position, playback.state.isFinishLesson]).toEqual([3, false]);
-});
+test.each([LENGTH_SECONDS, 900])(
+  'a lesson left at second %i of 600 starts from the beginning',
+  async second => {
+    storedItems.set(POSITION_KEY, String(second));
+    const { playback, player } = await openRoom();
+    await vi.advanceTimersByTimeAsync(3000);
+    expect([player.position, playback.state.isFinishLesson]).toEqual([3, false]);
+  },
+);
 
 test.each([
   [330, 55],
   [1, 1],
   [600, 100],
 ])('leaving at second %i of 600 saves a progress of %i percent, once', async (second, playProgress) => {
-  const { playback, saved, player } = await openRoom();
+  const { playback, getSaveCalls, player } = await openRoom();
   playback.seek(second);
   playback.leave();
   playback.leave();
-  expect(saved()).toEqual([['saveOfflinePlayProgress', { uid: '21', id: '8100', playProgress }]]);
+  expect(getSaveCalls()).toEqual([['saveOfflinePlayProgress', { uid: '21', id: '8100', playProgress }]]);
   expect(player.isOpen).toBe(false);
 });
 
 test('leaving before the first frame keeps the stored second', async () => {
-  stored.set(KEY, '120');
-  const { playback, saved, onMissing } = await openRoom({ playlist: '', hasFirstFrame: false });
+  storedItems.set(POSITION_KEY, '120');
+  const { playback, getSaveCalls, onMissing } = await openRoom({ playlist: '', hasFirstFrame: false });
   expect(onMissing).toHaveBeenCalled();
   playback.leave();
-  expect([stored.get(KEY), saved()]).toEqual(['120', []]);
+  expect([storedItems.get(POSITION_KEY), getSaveCalls()]).toEqual(['120', []]);
 });
 
 test('a lesson that has ended starts again, and counts as fully watched', async () => {
-  const { playback, player, saved } = await openRoom();
+  const { playback, player, getSaveCalls } = await openRoom();
   playback.seek(598);
   await vi.advanceTimersByTimeAsync(4000);
   expect([player.isPlaying, playback.state.isFinishLesson]).toEqual([true, true]);
   expect(playback.state.currentSecond).toBeLessThan(5);
   playback.leave();
-  expect(saved()).toMatchObject([['saveOfflinePlayProgress', { playProgress: 100 }]]);
+  expect(getSaveCalls()).toMatchObject([['saveOfflinePlayProgress', { playProgress: 100 }]]);
 });
 
 test('a seek that ends while the student already chooses another second leaves that choice alone', async () => {
@@ -166,7 +169,7 @@ test('after a failure of the player the lesson restarts at the same second, with
   player.emit('onError', 3, 'broken');
   player.position = 0;
   await vi.advanceTimersByTimeAsync(5000);
-  expect([playback.state.isPaused, stored.get(KEY)]).toEqual([true, '200']);
+  expect([playback.state.isPaused, storedItems.get(POSITION_KEY)]).toEqual([true, '200']);
   bus.emit('TEACHER_VIDEO_REFRESH');
   await showFirstFrame();
   expect([player.position, player.speed, player.isPlaying]).toEqual([200, 1.5, true]);

@@ -219,7 +219,7 @@ export class LessonPlayback {
     this.needs.showPicture();
     const { player } = this.needs;
     player.setVol(this.state.volume);
-    const position = this.hasResumed ? this.state.currentSecond : this.storedPosition();
+    const position = this.hasResumed ? this.state.currentSecond : this.readStoredPosition();
     this.hasResumed = true;
     this.isPositionValid = true;
     if (position > 0) this.seek(position);
@@ -230,7 +230,7 @@ export class LessonPlayback {
    * 0 if the stored position is at the lesson's end, or beyond it: the lesson may be shorter since it was downloaded
    * again.
    */
-  private storedPosition(): number {
+  private readStoredPosition(): number {
     const position = Number.parseInt(localStorage.getItem(this.positionKey) ?? '', 10) || 0;
     return position < this.state.maxDuration ? position : 0;
   }
@@ -304,8 +304,8 @@ export class LessonPlayback {
     this.speakerLevel = level;
   }
 
-  private report(target: number): void {
-    void this.needs.host.monitor?.nodePlayerUbs?.({ target });
+  private report(point: number): void {
+    void this.needs.host.monitor?.nodePlayerUbs?.({ target: point });
   }
 }
 

@@ -11,12 +11,12 @@ export function usePanel() {
   let hideTimer: ReturnType<typeof setTimeout> | undefined;
   onBeforeUnmount(() => clearTimeout(hideTimer));
 
-  function hideAfter(delay: number): void {
+  function hideAfter(delayMs: number): void {
     clearTimeout(hideTimer);
     if (isHeld) return;
     hideTimer = setTimeout(() => {
       isShown.value = false;
-    }, delay);
+    }, delayMs);
   }
   function show(): void {
     isShown.value = true;

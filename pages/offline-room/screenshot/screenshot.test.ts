@@ -45,8 +45,8 @@ test.each([
 ])('the answer %s of the player and the file %j lead to the message "%s"', async (answer, file, errStr) => {
   const saveVideoFrame = vi.fn(async () => answer);
   const methods = { getScreenShotPath, readFileAsBase64: async () => file };
-  const shot = await new ScreenshotService(methods as never, { saveVideoFrame }).getBase64(lesson);
-  expect(shot.errStr).toBe(errStr);
+  const screenshot = await new ScreenshotService(methods as never, { saveVideoFrame }).getBase64(lesson);
+  expect(screenshot.errStr).toBe(errStr);
   expect(saveVideoFrame).toHaveBeenCalledWith(
     expect.objectContaining({ path: '/pictures/分数1\\20240302090503.png' }),
   );

@@ -6,7 +6,7 @@ export const SaveFrameResult = { success: '0', failure: '-9982' } as const;
 const MESSAGES: Readonly<Record<string, string>> = {
   [SaveFrameResult.failure]: '截图失败，无访问权限，请切换笔记截屏保存路径',
 };
-const FILE_NAME = 'yyyyMMddhhmmss';
+const FILE_NAME_FORMAT = 'yyyyMMddhhmmss';
 /** Characters that the client removes from the names of folders. */
 const PUNCTUATION = /[!-/:-@[\]^_`{-~·！￥…（）—《》？：“”【】、；‘，。]/g;
 
@@ -43,12 +43,12 @@ export class ScreenshotService {
         console.warn('获取截图路径失败');
         return undefined;
       }
-      const { left, top, width, height } = coursewareArea();
+      const { left, top, width, height } = measureCourseware();
       document.body.classList.add('photographed');
-      await nextPaint();
+      await waitForPaint();
       const answer = await this.invokeMethod.screenShot!({
         saveTo: `${folder}${lessonName.replace(/[\\/]/g, '')}\\`,
-        fileName: formatDate(new Date(), FILE_NAME),
+        fileName: formatDate(new Date(), FILE_NAME_FORMAT),
         fileType: 'PNG',
         rect: { x: Math.round(left), y: Math.round(top), width, height },
         containerType: 'browserWindow',
@@ -68,26 +68,28 @@ export class ScreenshotService {
   }
 
   private async saveByPlayer(player: FrameSaver, lessonName: string): Promise<Screenshot> {
-    const failure = (errStr: string, errNo: string = SaveFrameResult.failure) => ({ errNo, errStr });
+    const createFailure = (errStr: string, errNo: string = SaveFrameResult.failure) => ({ errNo, errStr });
     try {
       const folder = await this.getPath();
-      if (!folder) return failure('截图失败, 请检查是否存在截图路径');
-      const path = `${folder}${lessonName.replace(PUNCTUATION, '')}\\${formatDate(new Date(), FILE_NAME)}.png`;
-      const { width, height } = coursewareArea();
+      if (!folder) return createFailure('截图失败, 请检查是否存在截图路径');
+      const path = `${folder}${lessonName.replace(PUNCTUATION, '')}\\${formatDate(new Date(), FILE_NAME_FORMAT)}.png`;
+      const { width, height } = measureCourseware();
       const result = String(await player.saveVideoFrame({ path, width, height, flag: false }));
-      if (result !== SaveFrameResult.success) return failure(MESSAGES[result] ?? '截图失败，请重试', result);
+      if (result !== SaveFrameResult.success)
+        return createFailure(MESSAGES[result] ?? '截图失败，请重试', result);
       const data = (await this.invokeMethod.readFileAsBase64!(path)) as string | null;
       return data
         ? { data, errNo: SaveFrameResult.success, errStr: 'success' }
-        : failure('截图失败，获取不到截图数据');
+        : createFailure('截图失败，获取不到截图数据');
     } catch (error) {
       console.error('D3D', error);
-      return failure('截图失败, 请检查是否存在截图路径');
+      return createFailure('截图失败, 请检查是否存在截图路径');
     }
   }
 }
 
-const coursewareArea = () => document.getElementById('courseware-block')!.getBoundingClientRect();
+const measureCourseware = () => document.getElementById('courseware-block')!.getBoundingClientRect();
 
 /** Waits for two frames: the screen then shows the page as it is now. */
-const nextPaint = () => new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+const waitForPaint = () =>
+  new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve)));
