@@ -14,9 +14,9 @@ const RIGHT = '0';
 const JOINED = '3';
 const WRONG = '4';
 
-export function kindOf<Other extends string>({ type }: AnswerOptions, other: Other) {
+export function kindOf<Other extends string>({ type }: AnswerOptions, fallbackKind: Other) {
   if (String(type) === RIGHT) return 'right';
-  return String(type) === WRONG ? 'wrong' : other;
+  return String(type) === WRONG ? 'wrong' : fallbackKind;
 }
 
 /** What the drawings tell, in words for screen readers. */

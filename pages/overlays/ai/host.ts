@@ -37,15 +37,15 @@ function withMissingMethods(methods: RoomHost['invokeMethod']): RoomHost['invoke
   });
 }
 
-function withSizeOperations(views: ViewManager): OverlayHost['bvManager'] {
-  const guard = new SizeGuard(view => views.updateBrowserView(view));
+function withSizeOperations(viewManager: ViewManager): OverlayHost['bvManager'] {
+  const guard = new SizeGuard(view => viewManager.updateBrowserView(view));
   const sizeOperations: SizeOperations = {
     setDefaultSizeBrowserView: view => guard.change('setDefaultSizeBrowserView', view),
     setMiniSizeBrowserView: view =>
       guard.change('setMiniSizeBrowserView', view && { ...view, bounding: NO_AREA }),
     async getBounding(view) {
       try {
-        const { errNo, data } = await views.getBrowserViewInfo(view);
+        const { errNo, data } = await viewManager.getBrowserViewInfo(view);
         return errNo === 0 ? data?.bounding : undefined;
       } catch (error) {
         viewLog.error('getBounding 出错', error);
@@ -53,7 +53,7 @@ function withSizeOperations(views: ViewManager): OverlayHost['bvManager'] {
       }
     },
   };
-  return new Proxy(views, {
+  return new Proxy(viewManager, {
     get(target, name, receiver) {
       if (Object.hasOwn(sizeOperations, name)) return sizeOperations[name as keyof SizeOperations];
       if (typeof name === 'string') viewLog.info(`执行了 ${name}`);

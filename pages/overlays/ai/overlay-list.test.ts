@@ -10,7 +10,7 @@ type Listener = (data: unknown) => void;
 function openPage(answer: unknown = true) {
   let bounding = { x: 0, y: 0, width: 0, height: 0 };
   const updates: string[] = [];
-  const reported: { name: string; options: object }[] = [];
+  const reportedOverlays: { name: string; options: object }[] = [];
   const listeners = new Map<string, Listener>();
   const host = wrapHost({
     invokeMethod: { getContentSize: async () => ({ errNo: 0, data: [1920, 1080] }) },
@@ -24,17 +24,17 @@ function openPage(answer: unknown = true) {
     },
     invokeEmitOn: {
       on: (event: string, listener: Listener) => listeners.set(event, listener),
-      emit(_: string, overlay: (typeof reported)[0], reply: Listener) {
-        reported.push(overlay);
+      emit(_: string, overlay: (typeof reportedOverlays)[0], reply: Listener) {
+        reportedOverlays.push(overlay);
         if (answer !== 'silent') setTimeout(() => reply(answer), 10);
       },
     },
   } as never);
   const list = createOverlayList(host, new OwnView(host, 'common'));
-  const names = () => list.currentComponentList.value.map(({ name }) => name);
+  const listNames = () => list.currentComponentList.value.map(({ name }) => name);
   const show = (type: string, params?: object) => list.inject({ id: 6, name: 'ui', type, params });
   const withdraw = (name: string) => listeners.get('COMMON_UI_PAGE_CLOSE')!({ name });
-  return { ...list, names, show, withdraw, updates, reported };
+  return { ...list, names: listNames, show, withdraw, updates, reported: reportedOverlays };
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -91,14 +91,17 @@ test.each<[answer: unknown, after: number, left: string[]]>([
   [false, 60_000, ['Classover']],
   ['silent', 2900, ['Classover']],
   ['silent', 3100, []],
-])('an overlay closes, the room answers %j; after %i ms the list is %j', async (answer, after, left) => {
-  const { show, close, names, reported, currentComponentList } = openPage(answer);
-  show('Classover', { lesson: 8 });
-  void close(currentComponentList.value[0]!);
-  await vi.advanceTimersByTimeAsync(after);
-  expect(reported).toEqual([{ name: 'Classover', options: { lesson: 8, isShow: false } }]);
-  expect(names()).toEqual(left);
-});
+])(
+  'an overlay closes, the room answers %j; after %i ms the list is %j',
+  async (answer, waitMs, remainingNames) => {
+    const { show, close, names, reported, currentComponentList } = openPage(answer);
+    show('Classover', { lesson: 8 });
+    void close(currentComponentList.value[0]!);
+    await vi.advanceTimersByTimeAsync(waitMs);
+    expect(reported).toEqual([{ name: 'Classover', options: { lesson: 8, isShow: false } }]);
+    expect(names()).toEqual(remainingNames);
+  },
+);
 
 test('an overlay that the room keeps does not cover the lesson once it is closed, and starts anew when it is shown again', async () => {
   const { show, close, updates, currentComponentList } = openPage(null);

@@ -9,6 +9,7 @@ const STATUS_DURING = {
   setDefaultSizeBrowserView: 'defaultsizeing',
   setMiniSizeBrowserView: 'minisizeing',
 } as const satisfies Record<SizeOperation, string>;
+/** "pending" means that no change is under way. */
 type ProxyBVStatus = 'pending' | (typeof STATUS_DURING)[SizeOperation];
 
 export class SizeGuard {

@@ -7,9 +7,9 @@ export type { AnimationItem, VectorAnimation };
 
 /** Adds a method that the package's types lack. */
 interface Player extends LottiePlayer {
-  setSubframeRendering(on: boolean): void;
+  setSubframeRendering(isOn: boolean): void;
 }
-interface Settings {
+interface AnimationOptions {
   loop?: boolean;
   speed?: number;
   autoplay?: boolean;
@@ -28,7 +28,7 @@ export const loadPlayer = async (): Promise<Player> =>
 export async function createLottieAnimation(
   container: Element,
   animationData: VectorAnimation,
-  { loop = true, speed = 0.5, autoplay = true, wholeFrames = true }: Settings = {},
+  { loop = true, speed = 0.5, autoplay = true, wholeFrames = true }: AnimationOptions = {},
 ): Promise<AnimationItem> {
   const player = await loadPlayer();
   // Settings of the whole player, which each animation takes over when it is made.

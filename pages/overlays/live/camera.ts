@@ -5,13 +5,13 @@
 import { ref } from 'vue';
 import { RoomLogger } from '../../room/kernel/logger';
 import { HybridActionName } from '../../room/vocabulary/hybrid-actions';
-import type { classroomRequests } from './classroom-requests';
+import type { createClassroomRequests } from './classroom-requests';
 import type { useTimers } from './overlay';
 import { host } from './room';
 
 export const CAPTURE_SIZE = { width: 484, height: 272 } as const;
 const CONSTRAINTS = { audio: false, video: { ...CAPTURE_SIZE, facingMode: 'user' } } as const;
-const ATTEMPTS = 4;
+const MAX_ATTEMPTS = 4;
 const LENDING_TIME_MS = 1000;
 /** For the classroom page to lend the camera, and again for the camera to start. */
 const CAMERA_LIMIT_MS = 15_000;
@@ -19,14 +19,14 @@ const LOG_PREFIX = '[common-ui] [CameraUpload]';
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 
 export function useCamera(
-  { request }: Pick<ReturnType<typeof classroomRequests>, 'request'>,
+  { request }: Pick<ReturnType<typeof createClassroomRequests>, 'request'>,
   { after, clear }: ReturnType<typeof useTimers>,
   giveUp: () => void,
 ) {
   /** The classroom has lent the camera. */
   const isLent = ref(false);
   const stream = ref<MediaStream>();
-  let failures = 0;
+  let failureCount = 0;
   let isReleased = false;
 
   function requestCamera(): void {
@@ -60,8 +60,8 @@ export function useCamera(
       }
     } catch (error) {
       if (isReleased) return;
-      log(`${LOG_PREFIX} 开启摄像头失败, 错误为 `, String(error), `进行重试，目前重试次数 ${failures}`);
-      if (++failures < ATTEMPTS) requestCamera();
+      log(`${LOG_PREFIX} 开启摄像头失败, 错误为 `, String(error), `进行重试，目前重试次数 ${failureCount}`);
+      if (++failureCount < MAX_ATTEMPTS) requestCamera();
       else giveUp();
     }
   }

@@ -6,7 +6,7 @@ import { host } from './room';
 // biome-ignore lint/suspicious/noExplicitAny: each question has an answer of its own
 type AnswerListener = (answer: any) => void;
 
-export function classroomRequests() {
+export function createClassroomRequests() {
   const { invokeEmitOn } = host;
   const answerListeners = new Map<string, AnswerListener>();
   const stopListening = invokeEmitOn.on(ON_RETURN_DATA, (answer?: { actionName: string; data: unknown }) => {

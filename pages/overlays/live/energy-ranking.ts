@@ -31,11 +31,11 @@ const COLORS = ['#e77f59', '#5cf1d1', '#c05af1', '#55aaff', '#94e373'];
 
 export class EnergyRanking {
   private readonly rowsByGroup = new Map<string, EnergyRow>();
-  private colorsUsed = 0;
+  private usedColorCount = 0;
 
   /** Groups keep their colour, and a score never falls. */
-  update(groups: readonly EnergyGroup[], ownGroup: unknown): EnergyRow[] {
-    const rows = groups.map(group => this.updatedRow(group, String(group.groupId) === String(ownGroup)));
+  update(groups: readonly EnergyGroup[], ownGroupId: unknown): EnergyRow[] {
+    const rows = groups.map(group => this.updateRow(group, String(group.groupId) === String(ownGroupId)));
     rows.sort((a, b) => b.score - a.score || Number(b.isOwn) - Number(a.isOwn));
     let rank = 0;
     return rows.map((row, index) => {
@@ -44,16 +44,16 @@ export class EnergyRanking {
     });
   }
 
-  private updatedRow({ groupId, groupName, totalScore, ...group }: EnergyGroup, isOwn: boolean): EnergyRow {
+  private updateRow({ groupId, groupName, totalScore, ...group }: EnergyGroup, isOwn: boolean): EnergyRow {
     // As text "100" would be less than "9".
     const score = Number(group.score);
     const percent = percentOf(score, totalScore);
     const row = this.rowsByGroup.get(String(groupId));
     if (!row) {
-      const color = isOwn ? '' : (COLORS[this.colorsUsed++] ?? '');
-      const created = { groupId, groupName, isOwn, score, addScore: 0, color, percent, rankIndex: 0 };
-      this.rowsByGroup.set(String(groupId), created);
-      return created;
+      const color = isOwn ? '' : (COLORS[this.usedColorCount++] ?? '');
+      const newRow = { groupId, groupName, isOwn, score, addScore: 0, color, percent, rankIndex: 0 };
+      this.rowsByGroup.set(String(groupId), newRow);
+      return newRow;
     }
     // The first records may come before the classroom page knows the student's group, and later ones may not name it.
     if (isOwn) Object.assign(row, { isOwn, color: '' });

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 // The module reads the page's globals when it is imported, so they are stubbed before.
 await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
-const { creditOf, streakBadge, streakOf, tipsOf, titleOf } = await import('./feedback');
+const { creditOf, createStreakBadge, streakOf, tipsOf, titleOf } = await import('./feedback');
 
 test.each([
   [{ creditClerk: '+12' }, 12],
@@ -14,9 +14,9 @@ test.each([
 });
 
 test('a wrong answer is shown beside the right one, shortened if it is long; a replay shows only the tip', () => {
-  const wrong = { type: 4, rightAnswer: '12345678', selfAnswer: '长方形的周长', tipsContent: '再想想' };
-  expect(tipsOf(wrong).answers).toEqual({ right: '12345678', self: '长方形的...' });
-  expect(tipsOf({ ...wrong, isPlayBack: true })).toEqual({ text: '再想想' });
+  const wrongAnswer = { type: 4, rightAnswer: '12345678', selfAnswer: '长方形的周长', tipsContent: '再想想' };
+  expect(tipsOf(wrongAnswer).answers).toEqual({ right: '12345678', self: '长方形的...' });
+  expect(tipsOf({ ...wrongAnswer, isPlayBack: true })).toEqual({ text: '再想想' });
 });
 
 test('the tip ends with the title that the student has just got, or else with the next one', () => {
@@ -38,12 +38,16 @@ test('a broken record of the streak costs the badge, not the feedback, and leave
 });
 
 test('only right answers with the AI companion get a streak badge, which contains the number twice', async () => {
-  const right = { type: 0, isAIAccompany: true, bizExtData: { aiRemind: { multiCorrect: { num: 7 } } } };
+  const rightAnswer = {
+    type: 0,
+    isAIAccompany: true,
+    bizExtData: { aiRemind: { multiCorrect: { num: 7 } } },
+  };
   expect([
-    streakOf(right),
-    streakOf({ ...right, type: 4 }),
-    streakOf({ ...right, isAIAccompany: false }),
+    streakOf(rightAnswer),
+    streakOf({ ...rightAnswer, type: 4 }),
+    streakOf({ ...rightAnswer, isAIAccompany: false }),
   ]).toEqual([7, 0, 0]);
-  const badge = JSON.stringify(await streakBadge(7));
+  const badge = JSON.stringify(await createStreakBadge(7));
   expect(badge.match(/"t":"7"/g)).toHaveLength(2);
 });

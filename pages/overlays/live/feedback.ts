@@ -105,14 +105,18 @@ export function streakOf({ isAIAccompany, type, bizExtData }: AnswerData): numbe
 /** The record's own fields override those in its `bizExtData`. */
 export function titleOf(data: AnswerData) {
   const bizExtData = data.bizExtData ?? {};
-  const field = <Name extends keyof TitleFields>(name: Name) => data[name] || bizExtData[name];
+  const readField = <Name extends keyof TitleFields>(name: Name) => data[name] || bizExtData[name];
   const current: Title = {
-    id: field('currentLabel'),
-    url: field('currentLabelUrl'),
-    name: field('currentLabelName'),
+    id: readField('currentLabel'),
+    url: readField('currentLabelUrl'),
+    name: readField('currentLabelName'),
   };
-  const next: Title = { id: field('nextLabel'), url: field('nextLabelUrl'), name: field('nextLabelName') };
-  const progress: TitleProgress = { current, next, ...field('labelInfo') };
+  const next: Title = {
+    id: readField('nextLabel'),
+    url: readField('nextLabelUrl'),
+    name: readField('nextLabelName'),
+  };
+  const progress: TitleProgress = { current, next, ...readField('labelInfo') };
   const hasChanged = String(progress.labelChanged) === '1';
   return { current, next, progress, hasChanged };
 }
@@ -133,8 +137,8 @@ export function tipsOf(data: AnswerData): Tips {
   const hasTitle = label !== LabelLevel.None && isBehind && name;
   const tips: Tips = { text: textFor(type, text), title: hasTitle ? `【${name}】` : undefined };
   if (type === AnswerType.AnswerWrong && !isPlayBack && rightAnswer !== selfAnswer) {
-    const clipped = (answer?: string) => clipByDisplayWidth(String(answer ?? ''), 0, ANSWER_CLIP_WIDTH);
-    tips.answers = { self: clipped(selfAnswer), right: clipped(rightAnswer) };
+    const clipAnswer = (answer?: string) => clipByDisplayWidth(String(answer ?? ''), 0, ANSWER_CLIP_WIDTH);
+    tips.answers = { self: clipAnswer(selfAnswer), right: clipAnswer(rightAnswer) };
   }
   return tips;
 }
@@ -151,17 +155,17 @@ export async function themeAnimation(
 }
 
 /** Digits that fit onto the badge in full size; a longer number is drawn smaller. */
-const BADGE_DIGITS = 3;
+const BADGE_DIGIT_COUNT = 3;
 
 /** The badge of a streak has the number in two layers, one for its edge. */
-export async function streakBadge(streak: number | string): Promise<VectorAnimation | undefined> {
+export async function createStreakBadge(streak: number | string): Promise<VectorAnimation | undefined> {
   const badge = structuredClone(await shippedAnimation('multi-correct'));
   const layers = badge?.layers as { t?: { d: { k: { s: { t: string; s: number } }[] } } }[] | undefined;
   for (const layerIndex of [1, 2]) {
     const text = layers?.[layerIndex]?.t?.d.k[0]?.s;
     if (!text) throw new Error('The badge has no number');
     text.t = String(streak);
-    text.s *= Math.min(1, BADGE_DIGITS / text.t.length);
+    text.s *= Math.min(1, BADGE_DIGIT_COUNT / text.t.length);
   }
   return badge;
 }

@@ -13,6 +13,6 @@ const names = {
 test.each([
   ['a record', names],
   ['a Map', new Map(Object.entries(names).map(([id, name]) => [Number(id), name]))],
-])('questions and passing overlays end where the client names the views in %s', (_kind, given) => {
-  expect(viewsToEnd(given).map(({ id }) => id)).toEqual([12, 15]);
+])('questions and passing overlays end where the client names the views in %s', (_kind, viewNames) => {
+  expect(viewsToEnd(viewNames).map(({ id }) => id)).toEqual([12, 15]);
 });

@@ -1,13 +1,13 @@
 import { COMMON_UI_RESIDENT_MULTIPLE, residentSingleNames } from '../../room/vocabulary/overlays';
 
 /** Names of the views that stay when a student ends a question by force: the class itself, and overlays that stay. */
-const SPARED: readonly string[] = [
+const SPARED_NAMES: readonly string[] = [
   'courseContainer',
   'room',
   COMMON_UI_RESIDENT_MULTIPLE,
   ...residentSingleNames,
 ];
-const isSpared = (name: string) => SPARED.includes(name) || name.includes('helpCenter');
+const isSpared = (name: string) => SPARED_NAMES.includes(name) || name.includes('helpCenter');
 
 /** `names` has the names of all views by their ids. Some clients send a `Map`, others a plain record. */
 export function viewsToEnd(names: ReadonlyMap<number, string> | Readonly<Record<number, string>>) {

@@ -10,13 +10,13 @@ const { OverlayRoot } = await import('./root');
 const ENERGY_VIEW = 'COMMON_UI_RESIDENT_SINGLE_EnergyShow';
 const bounding = { x: 0, y: 163, width: 230, height: 300 };
 
-function page() {
-  const sent: string[] = [];
+function openPage() {
+  const sentEvents: string[] = [];
   const listeners = new Map<string, (data: unknown) => void>();
   const destroyBrowserView = vi.fn(async () => ({ errNo: 0 }));
   const host = {
     invokeEmitOn: {
-      emit: (name: string) => void sent.push(name),
+      emit: (name: string) => void sentEvents.push(name),
       on: (name: string, listener: (data: unknown) => void) => void listeners.set(name, listener),
     },
     bvManager: { destroyBrowserView },
@@ -31,7 +31,7 @@ function page() {
   return {
     root,
     host,
-    sent,
+    sentEvents,
     destroyBrowserView,
     notices,
     emit: (name: string, data: unknown) => listeners.get(name)!(data),
@@ -41,7 +41,7 @@ function page() {
 beforeEach(() => void vi.useFakeTimers());
 
 test('a resident view keeps its size while it has an overlay, and shrinks when that closes', async () => {
-  const { root, sent, emit } = page();
+  const { root, sentEvents, emit } = openPage();
   const show = (fields = {}) =>
     root.UIInject(
       ENERGY_VIEW,
@@ -50,24 +50,24 @@ test('a resident view keeps its size while it has an overlay, and shrinks when t
     );
   show();
   await nextTick();
-  expect(sent).toEqual(['setDefaultSizeBrowserView']);
+  expect(sentEvents).toEqual(['setDefaultSizeBrowserView']);
   // Taken over after a reload of the classroom: emptied and filled in one turn.
   show({ __reset: true });
   await nextTick();
-  expect(sent).toHaveLength(1);
+  expect(sentEvents).toHaveLength(1);
   emit('commonUIClose', { name: 'another view', all: true });
   expect(root.showings.size).toBe(1);
   emit('commonUIClose', { name: ENERGY_VIEW, all: true });
   await nextTick();
-  expect(sent).toEqual(['setDefaultSizeBrowserView', 'setMiniSizeBrowserView']);
+  expect(sentEvents).toEqual(['setDefaultSizeBrowserView', 'setMiniSizeBrowserView']);
 });
 
 test('a new overlay replaces the old one of its type, and stays open when the old one ends', () => {
-  const { root } = page();
+  const { root } = openPage();
   root.UIInject('bigSkill_1', 'BigSkill', { componentName: 'first' });
-  const [first] = root.showingsOf('BigSkill');
+  const [firstShowing] = root.showingsOf('BigSkill');
   root.UIInject('bigSkill_1', 'BigSkill', { componentName: 'second' });
-  root.close(first!);
+  root.close(firstShowing!);
   expect(root.showingsOf('BigSkill')[0]!.componentName).toBe('second');
   expect(root.commonUIQueue.number).toBe(2);
   root.handlerClose('BigSkill');
@@ -79,14 +79,14 @@ test.each<[what: string, type: string, params: unknown]>([
   ['an unknown kind', 'Fireworks', { componentName: 'x' }],
   ['no kind', '', {}],
 ])('a request with %s leaves no empty view over the lesson', async (_, type, params) => {
-  const { root, destroyBrowserView } = page();
+  const { root, destroyBrowserView } = openPage();
   root.UIInject('view_1', type as CommonUIType, params);
   await vi.advanceTimersByTimeAsync(1500);
   expect(destroyBrowserView).toHaveBeenCalledWith({ name: 'view_1' });
 });
 
 test('a view that was kept ready waits for its overlay from the moment it is needed', async () => {
-  const { root, host, destroyBrowserView } = page();
+  const { root, host, destroyBrowserView } = openPage();
   await vi.advanceTimersByTimeAsync(9900);
   host.__browserViewName__ = 'praise_1';
   await vi.advanceTimersByTimeAsync(4000);
@@ -94,17 +94,17 @@ test('a view that was kept ready waits for its overlay from the moment it is nee
   await vi.advanceTimersByTimeAsync(60_000);
   expect(destroyBrowserView).not.toHaveBeenCalled();
 
-  const { host: secondHost, destroyBrowserView: destroySecondView } = page();
+  const { host: secondHost, destroyBrowserView: destroySecondView } = openPage();
   secondHost.__browserViewName__ = 'praise_2';
   await vi.advanceTimersByTimeAsync(10_000);
   expect(destroySecondView).toHaveBeenCalledWith({ name: 'praise_2' });
 });
 
 test('the camera is released when its overlay closes, and only then', () => {
-  const { root, sent } = page();
+  const { root, sentEvents } = openPage();
   root.reset();
-  expect(sent).toEqual([]);
+  expect(sentEvents).toEqual([]);
   root.UIInject('camera_1', 'CameraUpload', {});
   root.reset();
-  expect(sent).toEqual(['listenToVuexChange']);
+  expect(sentEvents).toEqual(['listenToVuexChange']);
 });

@@ -52,8 +52,8 @@ const EMPTY_LIMITS_MS = { before: 1000, after: 100 };
 /** A view that has a name waits at least this long for the first call of `UIInject`, and at most twice as long. */
 const CALL_LIMIT_MS = 5000;
 const PLUS_KEY = 187;
-const CORNER_SIZE = 5;
-const CORNER_CLICKS = 12;
+const CORNER_SIZE_PX = 5;
+const CORNER_CLICK_COUNT = 12;
 
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 
@@ -68,7 +68,7 @@ export class OverlayRoot {
   currentCommonUIName = '';
   private bounding: Bounding | undefined;
   private lastKey = 0;
-  private cornerClicks = 0;
+  private cornerClickCount = 0;
   private closeTimer: ReturnType<typeof setTimeout> | undefined;
   private hasShownOverlay = false;
 
@@ -153,8 +153,11 @@ export class OverlayRoot {
     const componentName = data.componentName as string | undefined;
     this.commonUIQueue.add({ type, componentName });
     if (type === 'Preload') {
-      const closed = { componentName, type };
-      setTimeout(() => this.host.invokeEmitOn.emit(CommonUIEvent.onCloseClick, closed), PRELOAD_TIME_MS);
+      const closedOverlay = { componentName, type };
+      setTimeout(
+        () => this.host.invokeEmitOn.emit(CommonUIEvent.onCloseClick, closedOverlay),
+        PRELOAD_TIME_MS,
+      );
     } else if (type === 'Dialog') this.notices.openDialog(data);
     else if (type === 'Toast') this.notices.openToast(typeof content === 'string' ? content : data);
     else {
@@ -230,9 +233,9 @@ export class OverlayRoot {
         if (this.notices.closeDialogs(componentName)) this.commonUIQueue.removeByName(componentName);
       }
     });
-    invokeEmitOn.on(CommonUIEvent.onCloseClick, closed => {
-      const closesItself = closed && this.isShared && AUTO_CLOSING_TYPES.includes(closed.type);
-      if (closesItself) this.commonUIQueue.removeByName(closed.componentName);
+    invokeEmitOn.on(CommonUIEvent.onCloseClick, closedOverlay => {
+      const closesItself = closedOverlay && this.isShared && AUTO_CLOSING_TYPES.includes(closedOverlay.type);
+      if (closesItself) this.commonUIQueue.removeByName(closedOverlay.componentName);
     });
     invokeEmitOn.on(RoomViewEvent.commonUIGlobalErrorReset, () => {
       if (this.isShared) this.handlerError();
@@ -251,9 +254,14 @@ export class OverlayRoot {
       this.handlerError();
     });
     addEventListener('click', ({ clientX, clientY }) => {
-      if (clientX > CORNER_SIZE || clientY > CORNER_SIZE || ++this.cornerClicks < CORNER_CLICKS) return;
+      if (
+        clientX > CORNER_SIZE_PX ||
+        clientY > CORNER_SIZE_PX ||
+        ++this.cornerClickCount < CORNER_CLICK_COUNT
+      )
+        return;
       log('[common-ui] 点击 12次 销毁');
-      this.cornerClicks = 0;
+      this.cornerClickCount = 0;
       this.handlerError();
     });
   }

@@ -2,7 +2,7 @@
 import { type Fields, stats } from '../../../sdk/analytics';
 import { AppKernel } from '../../room/kernel/app-kernel';
 import { HybridActionName } from '../../room/vocabulary/hybrid-actions';
-import { classroomRequests } from './classroom-requests';
+import { createClassroomRequests } from './classroom-requests';
 import { host, room } from './room';
 
 /** Settings of the build; without a collector nothing is sent. */
@@ -53,10 +53,14 @@ export function requestStudentId(): void {
   if (!isStudentUnknown) return;
   isStudentUnknown = false;
   setTimeout(() => stats.start(), ANSWER_LIMIT_MS);
-  classroomRequests().request(HybridActionName.getBaseMixInfo, {}, (lesson?: { uid?: string | number }) => {
-    if (lesson?.uid) stats.login(lesson.uid);
-    stats.start();
-  });
+  createClassroomRequests().request(
+    HybridActionName.getBaseMixInfo,
+    {},
+    (lesson?: { uid?: string | number }) => {
+      if (lesson?.uid) stats.login(lesson.uid);
+      stats.start();
+    },
+  );
 }
 
 export function trackEvent({ name, params }: TrackedEvent): void {

@@ -29,8 +29,8 @@ export default animation(
       paper: [500, 220],
     },
     [
-      ...STARS.map(([x, y, first, then]) =>
-        star(COLORS.sun, { at: [x, y], scale: swaying(first, then, loop) }),
+      ...STARS.map(([x, y, firstScale, secondScale]) =>
+        star(COLORS.sun, { at: [x, y], scale: swaying(firstScale, secondScale, loop) }),
       ),
       balloon(COLORS.sun, { at: [128, 390], turn: swaying(-6, 6, loop) }),
       balloon(COLORS.coral, { at: [596, 388], turn: swaying(6, -6, loop) }),

@@ -12,7 +12,7 @@ const leaf = (color: string, placing: Placing) =>
     [60, 80],
     { anchor: [30, 76], ...placing },
   );
-const question = (at: Point, size: number, turn: number) =>
+const questionMark = (at: Point, size: number, turn: number) =>
   picture(
     letters('?', { size: 84, at: [40, 80], fill: COLORS.sun, edge: { color: '#fff', width: 10 } }),
     [80, 100],
@@ -32,8 +32,8 @@ export default animation(
       paper: [440, 190],
     },
     [
-      question([420, 108], 100, 14),
-      question([150, 128], 70, -14),
+      questionMark([420, 108], 100, 14),
+      questionMark([150, 128], 70, -14),
       leaf(COLORS.mint, { at: [112, 316], turn: swaying(-34, -22, loop) }),
       leaf('#7ed8bb', { at: [150, 312], turn: swaying(-8, 4, loop), scale: 84 }),
       leaf(COLORS.mint, { at: [468, 316], turn: swaying(32, 20, loop) }),

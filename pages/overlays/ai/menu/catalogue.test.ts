@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import {
   catalogueOf,
   choiceOf,
-  currentItem,
+  findCurrentPlace,
   framePart,
   itemMark,
   type MenuItem,
@@ -12,22 +12,22 @@ import {
 
 const SCENE = 4;
 const FRAME = 1;
-const video = (startTime: number, fields: MenuItem = {}): MenuItem => ({
+const createVideo = (startTime: number, fields: MenuItem = {}): MenuItem => ({
   anchorType: 1,
   startTime,
   ...fields,
 });
-const section = (endTime: number | undefined, ...subDir: MenuItem[]) => ({ type: 1, endTime, subDir });
+const createSection = (endTime: number | undefined, ...subDir: MenuItem[]) => ({ type: 1, endTime, subDir });
 
-const flat = [video(0), video(60), video(120)];
+const flatList = [createVideo(0), createVideo(60), createVideo(120)];
 const sections = [
-  section(100, video(0), { anchorType: 2, interactId: 7, startTime: 50 }),
-  section(200, video(90), video(150)),
+  createSection(100, createVideo(0), { anchorType: 2, interactId: 7, startTime: 50 }),
+  createSection(200, createVideo(90), createVideo(150)),
 ];
 test.each<[string, MenuOptions, [number, number]]>([
-  ['the passage that is playing', { updateList: flat, currDuration: 90 }, [0, 1]],
-  ['the last passage, until the end of the lesson', { updateList: flat, currDuration: 500 }, [0, 2]],
-  ['the first passage at second 0', { updateList: flat, currDuration: 0 }, [0, 0]],
+  ['the passage that is playing', { updateList: flatList, currDuration: 90 }, [0, 1]],
+  ['the last passage, until the end of the lesson', { updateList: flatList, currDuration: 500 }, [0, 2]],
+  ['the first passage at second 0', { updateList: flatList, currDuration: 0 }, [0, 0]],
   ['none during an interaction whose id is not given', { updateList: sections, currDuration: 55 }, [-1, -1]],
   [
     'the interaction whose id is given, even as text',
@@ -38,13 +38,13 @@ test.each<[string, MenuOptions, [number, number]]>([
   ['none after the end of the last section', { updateList: sections, currDuration: 200 }, [-1, -1]],
   [
     'none in a section without an end',
-    { updateList: [section(undefined, video(0))], currDuration: 1 },
+    { updateList: [createSection(undefined, createVideo(0))], currDuration: 1 },
     [-1, -1],
   ],
   ['none without a catalogue', { currDuration: 5 }, [-1, -1]],
   ['none in an invalid catalogue', { updateList: [null, 4] as never, currDuration: 5 }, [-1, -1]],
 ])('the current item is %s', (_, options, expected) => {
-  expect(currentItem(catalogueOf(options), options)).toEqual(expected);
+  expect(findCurrentPlace(catalogueOf(options), options)).toEqual(expected);
 });
 
 test('items between two scenes stand in one frame', () => {
@@ -68,14 +68,18 @@ test.each([
 
 test('the last item of the lesson shows the trophy, and the current item the rocket if it is unlocked', () => {
   const [open, done, locked] = [2, 1, 0].map(isUnLocked => ({ isUnLocked }));
-  const lesson = catalogueOf({ updateList: [section(9, open!, locked!), section(9, open!, done!)] });
-  const marks = (current: [number, number]) =>
-    [0, 1].map(sectionIndex => [0, 1].map(itemIndex => itemMark(lesson, [sectionIndex, itemIndex], current)));
-  expect(marks([0, 0])).toEqual([
+  const lesson = catalogueOf({
+    updateList: [createSection(9, open!, locked!), createSection(9, open!, done!)],
+  });
+  const marksAt = (currentPlace: [number, number]) =>
+    [0, 1].map(sectionIndex =>
+      [0, 1].map(itemIndex => itemMark(lesson, [sectionIndex, itemIndex], currentPlace)),
+    );
+  expect(marksAt([0, 0])).toEqual([
     ['rocket', ''],
     ['', 'completed'],
   ]);
-  expect(marks([0, 1]), 'a locked item has no rocket').toEqual([
+  expect(marksAt([0, 1]), 'a locked item has no rocket').toEqual([
     ['', ''],
     ['', 'completed'],
   ]);

@@ -36,7 +36,7 @@ export interface Catalogue {
   sections: readonly MenuSection[];
 }
 /** Indexes of a section, and of an item in it. */
-export type Place = readonly [section: number, item: number];
+export type Place = readonly [sectionIndex: number, itemIndex: number];
 const NO_ITEM: Place = [-1, -1];
 
 export const isLocked = ({ isUnLocked }: MenuItem) => Number(isUnLocked) === INTERACT_LOCK.LOCK;
@@ -55,35 +55,35 @@ export function catalogueOf({ updateList }: MenuOptions): Catalogue {
   return { isFlat: true, sections: [onlySection] };
 }
 
-export function currentItem(
+export function findCurrentPlace(
   { sections }: Catalogue,
   { currentInteractId, currDuration }: MenuOptions,
 ): Place {
-  if (currentInteractId) return runningInteraction(sections, currentInteractId);
+  if (currentInteractId) return findInteraction(sections, currentInteractId);
   return currDuration === undefined || currDuration === null
     ? NO_ITEM
-    : playedPassage(sections, currDuration);
+    : findPlayedPassage(sections, currDuration);
 }
 
-function runningInteraction(sections: readonly MenuSection[], id: number | string): Place {
-  for (const [section, { subDir }] of sections.entries()) {
-    const item = subDir.findIndex(({ interactId }) => isSameId(interactId, id));
-    if (item >= 0) return [section, item];
+function findInteraction(sections: readonly MenuSection[], id: number | string): Place {
+  for (const [sectionIndex, { subDir }] of sections.entries()) {
+    const itemIndex = subDir.findIndex(({ interactId }) => isSameId(interactId, id));
+    if (itemIndex >= 0) return [sectionIndex, itemIndex];
   }
   return NO_ITEM;
 }
 
 /** Where sections overlap the later one counts. */
-function playedPassage(sections: readonly MenuSection[], time: number): Place {
-  let current = NO_ITEM;
-  for (const [section, { subDir, endTime }] of sections.entries()) {
-    const item = subDir.findIndex(({ anchorType, startTime }, index) => {
+function findPlayedPassage(sections: readonly MenuSection[], time: number): Place {
+  let currentPlace = NO_ITEM;
+  for (const [sectionIndex, { subDir, endTime }] of sections.entries()) {
+    const itemIndex = subDir.findIndex(({ anchorType, startTime }, index) => {
       const end = Math.min(Number(subDir[index + 1]?.startTime ?? endTime), Number(endTime));
       return Number(anchorType) === ANCHOR_TYPE.VIDEO && Number(startTime) <= time && time < end;
     });
-    if (item >= 0) current = [section, item];
+    if (itemIndex >= 0) currentPlace = [sectionIndex, itemIndex];
   }
-  return current;
+  return currentPlace;
 }
 
 /** Between two scenes the items stand in a common frame. */
@@ -101,11 +101,18 @@ export function sectionMark({ subDir }: MenuSection) {
 }
 
 /** The lesson's last item is marked with a trophy, the current one with a rocket. */
-export function itemMark({ isFlat, sections }: Catalogue, [section, item]: Place, current: Place) {
-  const menuItem = sections[section]!.subDir[item]!;
-  const isLast = section === sections.length - 1 && item === sections[section]!.subDir.length - 1;
+export function itemMark(
+  { isFlat, sections }: Catalogue,
+  [sectionIndex, itemIndex]: Place,
+  currentPlace: Place,
+) {
+  const menuItem = sections[sectionIndex]!.subDir[itemIndex]!;
+  const isLast =
+    sectionIndex === sections.length - 1 && itemIndex === sections[sectionIndex]!.subDir.length - 1;
   if (isLast && !isFlat) return isDone(menuItem) ? 'completed' : 'incomplete';
-  return section === current[0] && item === current[1] && !isLocked(menuItem) ? 'rocket' : '';
+  return sectionIndex === currentPlace[0] && itemIndex === currentPlace[1] && !isLocked(menuItem)
+    ? 'rocket'
+    : '';
 }
 
 /** What a click on an item does. */

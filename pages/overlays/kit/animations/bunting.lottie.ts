@@ -4,7 +4,7 @@ import { PARTY } from '../../../../artwork/stage';
 const FLAG_COUNT = 9;
 
 /** A rope with flags between two points of the upper edge. */
-function rope(left: number, right: number, sag: number, first: number): Layer {
+function rope(left: number, right: number, sag: number, offset: number): Layer {
   const width = right - left;
   const height = sag + 90;
   const flags = Array.from({ length: FLAG_COUNT }, (_, index) => {
@@ -12,12 +12,12 @@ function rope(left: number, right: number, sag: number, first: number): Layer {
     const x = fraction * width;
     const y = 4 * sag * fraction * (1 - fraction);
     const tilt = (0.5 - fraction) * ((sag / width) * 200);
-    return `<path transform="translate(${x} ${y}) rotate(${tilt})" d="M-26 0h52L0 62z" fill="${PARTY[(index + first) % 5]}"/>`;
+    return `<path transform="translate(${x} ${y}) rotate(${tilt})" d="M-26 0h52L0 62z" fill="${PARTY[(index + offset) % 5]}"/>`;
   });
   const line = `<path d="M0 0q${width / 2} ${sag * 2} ${width} 0" fill="none" stroke="#fff" stroke-width="5"/>`;
   const falling: Key<Point>[] = [
-    [first * 3, [(left + right) / 2, -height], 'spring'],
-    [first * 3 + 14, [(left + right) / 2, -6]],
+    [offset * 3, [(left + right) / 2, -height], 'spring'],
+    [offset * 3 + 14, [(left + right) / 2, -6]],
   ];
   return picture(flags.join('') + line, [width, height], {
     anchor: [width / 2, 0],

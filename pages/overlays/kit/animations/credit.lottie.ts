@@ -2,8 +2,8 @@ import { animation, type Key, type Layer, type Point, picture } from '../../../.
 import { coin } from '../../../../artwork/props';
 import { popping, sparkles } from '../../../../artwork/stage';
 
-const COIN: Point = [100, 100];
-const drawing = coin(50, 50);
+const COIN_SIZE: Point = [100, 100];
+const coinDrawing = coin(50, 50);
 
 /** A coin that falls, and turns on the way. */
 function falling(to: Point, size: number, from: number): Layer {
@@ -18,7 +18,7 @@ function falling(to: Point, size: number, from: number): Layer {
     [from + 4, [size * 0.15, size], 'linear'],
     [from + 8, [size, size]],
   ];
-  return picture(drawing, COIN, { at, scale, from });
+  return picture(coinDrawing, COIN_SIZE, { at, scale, from });
 }
 
 const spinning: Key<Point>[] = [
@@ -38,8 +38,8 @@ const twinkling: Point[] = [
 
 export default animation({ size: [309, 341], rate: 20, frames: [0, 70] }, [
   ...sparkles(twinkling, { from: 16, until: 70 }),
-  picture(drawing, COIN, { at: [154, 165], scale: spinning, from: 24 }),
-  picture(drawing, COIN, { at: [154, 165], scale: popping(8, 12, 150), until: 24 }),
+  picture(coinDrawing, COIN_SIZE, { at: [154, 165], scale: spinning, from: 24 }),
+  picture(coinDrawing, COIN_SIZE, { at: [154, 165], scale: popping(8, 12, 150), until: 24 }),
   falling([96, 262], 62, 6),
   falling([214, 264], 62, 9),
   falling([154, 276], 70, 3),
