@@ -166,8 +166,8 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
   /** The list of downloads that pages have started is kept for each student. */
   private updateStartedList(change: (items: PlaybackDownloadItem[]) => PlaybackDownloadItem[]): void {
     const uid = this.needs.uid();
-    const all = getLocalItem('download_loading_list');
-    setLocalItem('download_loading_list', { ...all, [uid]: change(all[uid] ?? []) });
+    const listsByStudent = getLocalItem('download_loading_list');
+    setLocalItem('download_loading_list', { ...listsByStudent, [uid]: change(listsByStudent[uid] ?? []) });
   }
 
   private showProgress({ id, current, total, speed = 0 }: DownloadProgress): void {

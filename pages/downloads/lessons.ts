@@ -11,10 +11,10 @@ export const CacheStatus = {
 } as const;
 export type CacheStatus = (typeof CacheStatus)[keyof typeof CacheStatus];
 
-type Stored = Partial<Pick<OfflineLectureRecord, 'type' | 'url' | 'path' | 'status' | 'playProgress'>>;
+type StoredFields = Partial<Pick<OfflineLectureRecord, 'type' | 'url' | 'path' | 'status' | 'playProgress'>>;
 
 /** The client's record of a lesson, laid flat, with what the pages add. */
-export interface PlaybackDownloadItem extends LessonInfo, Stored {
+export interface PlaybackDownloadItem extends LessonInfo, StoredFields {
   id: string;
   /** Bytes in the client's record, megabytes in both lists of `sortOut`. */
   current?: number | string;

@@ -11,7 +11,7 @@ interface Debounced<Values extends unknown[]> {
 /** Runs once for calls that follow each other quickly: at the first one, or (not `immediate`) after the last one. */
 export function debounce<Values extends unknown[]>(
   action: (...values: Values) => unknown,
-  delay = DEFAULT_DELAY_MS,
+  delayMs = DEFAULT_DELAY_MS,
   immediate = true,
 ): Debounced<Values> {
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -21,7 +21,7 @@ export function debounce<Values extends unknown[]>(
     timer = setTimeout(() => {
       timer = undefined;
       if (!immediate) action(...values);
-    }, delay);
+    }, delayMs);
   };
   const cancel = () => {
     clearTimeout(timer);
@@ -30,16 +30,16 @@ export function debounce<Values extends unknown[]>(
   return Object.assign(runDebounced, { cancel });
 }
 
-/** Runs at once. Less than `interval` milliseconds after the last run it calls `refuse` instead. */
+/** Runs at once. Less than `intervalMs` after the last run it calls `refuse` instead. */
 export function throttleAction<Values extends unknown[]>(
   action: (...values: Values) => unknown,
-  refuse: (interval: number) => void,
-  interval: number,
+  refuse: (intervalMs: number) => void,
+  intervalMs: number,
 ) {
   let lastRunMs = Number.NEGATIVE_INFINITY;
   return (...values: Values): void => {
     const now = performance.now();
-    if (now - lastRunMs < interval) refuse(interval);
+    if (now - lastRunMs < intervalMs) refuse(intervalMs);
     else {
       lastRunMs = now;
       action(...values);

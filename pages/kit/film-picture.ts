@@ -14,7 +14,7 @@ const REFERENCE_HEIGHT = 720;
 export const WHOLE_PICTURE: Part = { x: 0, y: 0, width: Number.POSITIVE_INFINITY, height: REFERENCE_HEIGHT };
 
 /** Returns the part in pixels of a picture of this size. All lengths are even, because 2 x 2 pixels share a colour. */
-function scaledPart(width: number, height: number, part: Part): Part {
+function scalePart(width: number, height: number, part: Part): Part {
   const scale = height / REFERENCE_HEIGHT;
   const toEvenPixels = (length: number, longest: number) =>
     2 * Math.floor(Math.min(length * scale, longest) / 2);
@@ -30,7 +30,7 @@ export function showVideo(element: HTMLElement, video: HTMLVideoElement, part: P
   Object.assign(element.style, { containerType: 'size', display: 'grid', placeItems: 'center' });
   // This event tells the size of each new film.
   video.addEventListener('resize', () => {
-    const { x, y, width, height } = scaledPart(video.videoWidth, video.videoHeight, part);
+    const { x, y, width, height } = scalePart(video.videoWidth, video.videoHeight, part);
     video.style.setProperty('object-view-box', `xywh(${x}px ${y}px ${width}px ${height}px)`);
     if (fit === 'fill') return;
     // The video gets the part's shape. With `object-fit: contain`, the film would also be seen beside the part.
@@ -54,7 +54,7 @@ export function copyPart(element: Element, video: HTMLVideoElement, part: Part, 
     try {
       // The frames of some films are a few pixels narrower than their video: 848 x 480 is shown as 853 x 480.
       const frameSize = frame.visibleRect!;
-      const { x, y, width, height } = scaledPart(frameSize.width, frameSize.height, part);
+      const { x, y, width, height } = scalePart(frameSize.width, frameSize.height, part);
       if (canvas.width !== width || canvas.height !== height) {
         Object.assign(canvas, { width, height });
         pixels = context.createImageData(width, height);

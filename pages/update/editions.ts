@@ -10,8 +10,8 @@ const SKIES: Readonly<Record<string, readonly [above: string, below: string]>> =
 };
 const GREEN = { '--accent': '#47c6a2', '--accent-pale': '#e4f6ef', '--accent-deep': '#2a777c' };
 const ORANGE = { '--accent': '#ff9d4d', '--accent-pale': '#ffeedd', '--accent-deep': '#a34a0c' };
-const WITH_ORANGE = ['Fenmar', 'Bistel'];
+const ORANGE_EDITIONS = ['Fenmar', 'Bistel'];
 
 export function lookOf(edition: string) {
-  return { sky: SKIES[edition], colours: WITH_ORANGE.includes(edition) ? ORANGE : GREEN };
+  return { sky: SKIES[edition], colours: ORANGE_EDITIONS.includes(edition) ? ORANGE : GREEN };
 }

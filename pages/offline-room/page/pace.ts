@@ -2,10 +2,13 @@
 import { twoDigits } from '../../kit/two-digits';
 
 /**
- * Runs the first call at once. Of the calls that follow it within `wait` milliseconds of each other only the last one
+ * Runs the first call at once. Of the calls that follow it within `waitMs` of each other, only the last one
  * runs, as soon as they pause.
  */
-export function firstAndLast<Values extends unknown[]>(action: (...values: Values) => unknown, wait: number) {
+export function firstAndLast<Values extends unknown[]>(
+  action: (...values: Values) => unknown,
+  waitMs: number,
+) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastValues: Values | undefined;
   const runLast = () => {
@@ -14,14 +17,14 @@ export function firstAndLast<Values extends unknown[]>(action: (...values: Value
   };
   function run(...values: Values): void {
     lastValues = undefined;
-    timer = setTimeout(runLast, wait);
+    timer = setTimeout(runLast, waitMs);
     action(...values);
   }
   return (...values: Values): void => {
     if (timer === undefined) run(...values);
     else {
       clearTimeout(timer);
-      timer = setTimeout(runLast, wait);
+      timer = setTimeout(runLast, waitMs);
       lastValues = values;
     }
   };

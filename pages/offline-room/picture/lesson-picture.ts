@@ -34,20 +34,30 @@ export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) 
    */
   async function findDrawTarget() {
     const { lecture_rect, teacher_rect } = lesson.getScissorInfo();
-    const [lecture, teacher] = [numbersOf(lecture_rect), numbersOf(teacher_rect)];
+    const [lectureCrop, teacherCrop] = [numbersOf(lecture_rect), numbersOf(teacher_rect)];
     const hasTeacher = layout.getTeacherAvatarUi().display === 'block';
-    console.log('[CourseProgress]', 'Player-scissorInfo', lecture, teacher);
+    console.log('[CourseProgress]', 'Player-scissorInfo', lectureCrop, teacherCrop);
     if (isDrawnByClient) {
-      return { d3d_config: await D3DRenderHelper.getD3DPosition({ lecture, teacher, hasTeacher }) };
+      return {
+        d3d_config: await D3DRenderHelper.getD3DPosition({
+          lecture: lectureCrop,
+          teacher: teacherCrop,
+          hasTeacher,
+        }),
+      };
     }
     if (!('element' in (host.QELPLAYER?.QelMediaPlayer.prototype ?? {}))) {
-      const partsBySelector = { '#lbp-player': lecture, ...(hasTeacher && { '#teacher-player': teacher }) };
+      const partsBySelector = {
+        '#lbp-player': lectureCrop,
+        ...(hasTeacher && { '#teacher-player': teacherCrop }),
+      };
       return { renderpool: await createRenderers(partsBySelector) };
     }
     return {
       show(video: HTMLVideoElement): void {
-        showVideo(document.querySelector<HTMLElement>('#lbp-player')!, video, partOf(lecture), 'fill');
-        if (hasTeacher) copyPart(document.querySelector('#teacher-player')!, video, partOf(teacher), 'fill');
+        showVideo(document.querySelector<HTMLElement>('#lbp-player')!, video, partOf(lectureCrop), 'fill');
+        if (hasTeacher)
+          copyPart(document.querySelector('#teacher-player')!, video, partOf(teacherCrop), 'fill');
       },
     };
   }

@@ -28,7 +28,7 @@ export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen 
 
   const togglePlayback = throttleAction(
     () => (state.isPaused ? playback.play() : playback.pause()),
-    interval => console.log('[CourseProgress]', interval / 1000, '秒内不能连续切换播放/暂停'),
+    intervalMs => console.log('[CourseProgress]', intervalMs / 1000, '秒内不能连续切换播放/暂停'),
     SPACE_PAUSE_MS,
   );
   const isForLesson = () => !state.courseLoading && !isDragging() && !document.querySelector('[role=dialog]');

@@ -22,8 +22,8 @@ export interface OverlayEntry {
   options: { isShow?: boolean; [option: string]: unknown };
 }
 
-const delay = (time: number) => new Promise(resolve => setTimeout(resolve, time));
-const waitUntilClosed = (name: OverlayType) => delay(name === 'Menu' ? CLOSE_DELAY.Menu : 0);
+const wait = (durationMs: number) => new Promise(resolve => setTimeout(resolve, durationMs));
+const waitUntilClosed = (name: OverlayType) => wait(name === 'Menu' ? CLOSE_DELAY.Menu : 0);
 const isWaitingScreen = (name: unknown) => name === 'Loading' || name === 'Abnormal';
 /** The two waiting screens replace one another. */
 const isSameKind = (type: unknown, otherType: unknown) =>
@@ -68,7 +68,7 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
     const entriesToRemove = currentComponentList.value.filter(({ name }) => isSameKind(name, type));
     if (type === 'Menu') {
       for (const { options } of entriesToRemove) options.isShow = false;
-      await delay(CLOSE_DELAY.Menu);
+      await wait(CLOSE_DELAY.Menu);
     }
     remove(({ key }) => entriesToRemove.some(entry => entry.key === key));
   }

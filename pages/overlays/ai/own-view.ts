@@ -12,7 +12,7 @@ export class OwnView {
 
   constructor(
     private readonly host: OverlayHost,
-    private readonly root: 'common' | 'menu',
+    private readonly pageName: 'common' | 'menu',
   ) {}
 
   /** Keeps the view's id and name if the message has them, and returns the rest of the message. */
@@ -28,7 +28,7 @@ export class OwnView {
   async grow(): Promise<void> {
     const bounding = await this.host.bvManager.getBounding(this.pageInfo);
     if (bounding && bounding.width > 0 && bounding.height > 0) {
-      overlayLog.info(`[${this.root}] 已经最大，不用变大`);
+      overlayLog.info(`[${this.pageName}] 已经最大，不用变大`);
       return;
     }
     const { width, height } = await this.measureFullSize();
@@ -47,7 +47,7 @@ export class OwnView {
   private async isMini(): Promise<boolean> {
     const bounding = await this.host.bvManager.getBounding(this.pageInfo);
     const isMini = bounding?.width === 0 && bounding.height === 0;
-    if (isMini) overlayLog.info(`[${this.root}] 已经最小，不用变小`);
+    if (isMini) overlayLog.info(`[${this.pageName}] 已经最小，不用变小`);
     return isMini;
   }
 

@@ -13,7 +13,7 @@ export const CAPTURE_SIZE = { width: 484, height: 272 } as const;
 const CONSTRAINTS = { audio: false, video: { ...CAPTURE_SIZE, facingMode: 'user' } } as const;
 const MAX_ATTEMPTS = 4;
 const LENDING_TIME_MS = 1000;
-/** For the classroom page to lend the camera, and again for the camera to start. */
+/** The classroom page has this long to lend the camera, and then the camera has as long to start. */
 const CAMERA_LIMIT_MS = 15_000;
 const LOG_PREFIX = '[common-ui] [CameraUpload]';
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
