@@ -20,15 +20,15 @@ interface Answers {
 /** The window that is being debugged, its views, and what can be done to them. */
 export function useDebugTools() {
   const bridge = new ShellPageBridge<Answers, typeof debugMessages>();
-  const target = ref<Partial<TargetWindowInfo>>({});
+  const targetWindow = ref<Partial<TargetWindowInfo>>({});
   const views = ref<TargetViewInfo[]>([]);
   /** Views that this page has taken out of the window. */
   const removedViews = ref<TargetViewInfo[]>([]);
   const isCollecting = ref(false);
 
   const send: typeof bridge.emitAction = (...call) => bridge.emitAction(...call);
-  bridge.onAction('JsOnQefClientCall_getCurrentBw', targetWindow => {
-    target.value = targetWindow;
+  bridge.onAction('JsOnQefClientCall_getCurrentBw', newTargetWindow => {
+    targetWindow.value = newTargetWindow;
   });
   bridge.onAction('JsOnQefClientCall_getCurrentBv', newViews => {
     views.value = newViews;
@@ -44,7 +44,7 @@ export function useDebugTools() {
   onBeforeUnmount(() => clearInterval(timer));
 
   return {
-    target,
+    targetWindow,
     views,
     removedViews,
     isCollecting,

@@ -95,9 +95,9 @@ function statusOf({ status }: PlaybackDownloadItem, fraction: number): CacheStat
   return fraction > 0 ? CacheStatus.paused : CacheStatus.waiting;
 }
 
-/** A whole number, rounded down. Multiplies before it divides: 290 of 1000 would otherwise give 28. */
 export const percentText = (part: unknown, whole: unknown): string => `${percentOf(part, whole)}%`;
 
+/** A whole number, rounded down. Multiplies before it divides: 290 of 1000 would otherwise give 28. */
 const percentOf = (part: unknown, whole: unknown): number =>
   numberOf(whole) > 0 ? Math.floor((numberOf(part) * 100) / numberOf(whole)) : 0;
 

@@ -60,7 +60,7 @@ export class Dialogv2 {
     return this.state.isShown;
   }
 
-  private get duration(): number {
+  private get durationSeconds(): number {
     const { duration } = this.options;
     return Math.trunc(typeof duration === 'number' ? duration : DEFAULT_SECONDS);
   }
@@ -69,7 +69,7 @@ export class Dialogv2 {
     const { mainContent = '', subContent = '', type, autoTime } = this.options;
     this.state.mainContent = typeof mainContent === 'function' ? mainContent() : mainContent;
     this.state.subContent = subContent;
-    this.state.secondsLeft = this.duration;
+    this.state.secondsLeft = this.durationSeconds;
     this.app ??= this.mount();
     if (!this.state.isShown) this.previousFocus = document.activeElement as HTMLElement | null;
     this.state.isShown = true;

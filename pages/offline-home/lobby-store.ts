@@ -5,7 +5,7 @@
 import { parseJson } from '../../src/vocabulary/parse-json';
 import { PageStore } from '../kit/page-store';
 
-const SETTERS = {
+const KEY_OF_ACTION = {
   setIsLogin: 'isLogin',
   setUid: 'uid',
   setUserInfo: 'userInfo',
@@ -32,7 +32,9 @@ const createSetter = (key: keyof LobbyState) => (state: LobbyState, value: never
 
 export const LobbyStore = new PageStore({
   state: createLobbyState(),
-  actions: Object.fromEntries(Object.entries(SETTERS).map(([action, key]) => [action, createSetter(key)])),
+  actions: Object.fromEntries(
+    Object.entries(KEY_OF_ACTION).map(([action, key]) => [action, createSetter(key)]),
+  ),
 });
 
 /** The student's record, which the home page has stored. */

@@ -13,20 +13,23 @@ export interface RoutingMap extends BaseAddress {
 const SERVICE_SCHEME = 'qel';
 
 /** Adds the parameter by which the pages know that they are opened from here. */
-export function GetRedirectUrl(address: string, table?: RoutingMap): string {
-  const pageAddress = table && address.startsWith(SERVICE_SCHEME) ? resolveAddress(address, table) : address;
+export function GetRedirectUrl(address: string, routingMap?: RoutingMap): string {
+  const pageAddress =
+    routingMap && address.startsWith(SERVICE_SCHEME) ? resolveAddress(address, routingMap) : address;
   return `${pageAddress}&isNewUILogicKey=1`;
 }
 
-function resolveAddress(address: string, table: RoutingMap): string {
+function resolveAddress(address: string, routingMap: RoutingMap): string {
   const key = address.split('?', 1)[0]!;
-  const route = table.routes && Object.hasOwn(table.routes, key) ? table.routes[key] : undefined;
-  const folder = (route?.host ?? table.host ?? '') + (route?.prefix_path ?? table.prefix_path ?? '');
-  const mappedAddress = route ? address.replace(key, () => folder + route.value) : address;
+  const route =
+    routingMap.routes && Object.hasOwn(routingMap.routes, key) ? routingMap.routes[key] : undefined;
+  const baseAddress =
+    (route?.host ?? routingMap.host ?? '') + (route?.prefix_path ?? routingMap.prefix_path ?? '');
+  const mappedAddress = route ? address.replace(key, () => baseAddress + route.value) : address;
   if (!mappedAddress.startsWith(SERVICE_SCHEME)) return mappedAddress;
   const path = mappedAddress
     .replace(`${SERVICE_SCHEME}:/`, '')
     .replace(/pages?\//, '')
     .replace('?', '.html?');
-  return `${folder}${path}${path.includes('?') ? '' : '.html'}`;
+  return `${baseAddress}${path}${path.includes('?') ? '' : '.html'}`;
 }

@@ -2,21 +2,29 @@
 export const LectureLoadState = {
   loadCourseware: {
     picture: 'loading-courseware',
-    skin: 'courseWareLoadState.loadingImg',
+    skinKey: 'courseWareLoadState.loadingImg',
     text: '正在加载中...',
   },
   justComing: {
     picture: 'just-coming',
-    skin: 'courseWareLoadState.waitingImg',
+    skinKey: 'courseWareLoadState.waitingImg',
     text: '老师正在火速赶来，请耐心等待哟~',
   },
   stopLiving: {
     picture: 'stop-living',
-    skin: 'courseWareLoadState.pauseImg',
+    skinKey: 'courseWareLoadState.pauseImg',
     text: '老师已暂停直播，正在整理设备',
   },
-  classOver: { picture: 'class-over', skin: 'courseWareLoadState.finishImg', text: '下课啦~要记得复习哟~' },
+  classOver: {
+    picture: 'class-over',
+    skinKey: 'courseWareLoadState.finishImg',
+    text: '下课啦~要记得复习哟~',
+  },
   living: null,
-  loadFail: { picture: 'load-fail', skin: 'courseWareLoadState.failImg', text: '页面加载失败，请重新加载~' },
+  loadFail: {
+    picture: 'load-fail',
+    skinKey: 'courseWareLoadState.failImg',
+    text: '页面加载失败，请重新加载~',
+  },
 } as const;
 export type LectureLoadState = NonNullable<(typeof LectureLoadState)[keyof typeof LectureLoadState]>;

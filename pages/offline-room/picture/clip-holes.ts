@@ -63,9 +63,9 @@ export class ClipHoles {
     const { main } = this;
     if (!this.isDrawnByClient || !main) return undefined;
     const key = [this.lectureId, devicePixelRatio, this.isFullScreen ? 'full' : 'default'].join('_');
-    const cached = this.sizeCache.get(key);
-    log(cached ? '使用缓存' : this.isFullScreen ? '全屏' : '默认尺寸');
-    const { clip, positions } = cached ?? this.measureHoles();
+    const cachedHoles = this.sizeCache.get(key);
+    log(cachedHoles ? '使用缓存' : this.isFullScreen ? '全屏' : '默认尺寸');
+    const { clip, positions } = cachedHoles ?? this.measureHoles();
     this.sizeCache.set(key, { clip, positions });
     main.style.clipPath = clip;
     return positions;

@@ -52,39 +52,44 @@ export interface AnswerData extends TitleFields {
 
 interface Kind {
   /** The key of the theme's own board in `skinOptions`. */
-  skin?: string;
-  panel: string;
-  sound: string;
+  skinKey?: string;
+  panelName: string;
+  soundName: string;
   /** Shows only the board: no credit, no title. */
   isPlain?: boolean;
   isDark?: boolean;
 }
 export const KINDS: Partial<Record<number, Kind>> = {
-  [AnswerType.AnswerRight]: { skin: 'right', panel: 'right', sound: 'right' },
-  [AnswerType.NotPartake]: { skin: 'noJoin', panel: 'noJoin', sound: 'noJoin' },
-  [AnswerType.NotAnswer]: { skin: 'noJoin', panel: 'noJoin', sound: 'noJoin' },
-  [AnswerType.Partake]: { skin: 'join', panel: 'join', sound: 'join' },
-  [AnswerType.AnswerWrong]: { skin: 'wrong', panel: 'wrong', sound: 'wrong' },
-  [AnswerType.KeepTrying]: { skin: 'keepTrying', panel: 'keepTrying', sound: 'keepTrying' },
-  [AnswerType.Partake_1]: { skin: 'join_1', panel: 'join_1', sound: 'join', isPlain: true },
-  [AnswerType.NotPartake_1]: { skin: 'noJoin_1', panel: 'noJoin_1', sound: 'noJoin', isPlain: true },
+  [AnswerType.AnswerRight]: { skinKey: 'right', panelName: 'right', soundName: 'right' },
+  [AnswerType.NotPartake]: { skinKey: 'noJoin', panelName: 'noJoin', soundName: 'noJoin' },
+  [AnswerType.NotAnswer]: { skinKey: 'noJoin', panelName: 'noJoin', soundName: 'noJoin' },
+  [AnswerType.Partake]: { skinKey: 'join', panelName: 'join', soundName: 'join' },
+  [AnswerType.AnswerWrong]: { skinKey: 'wrong', panelName: 'wrong', soundName: 'wrong' },
+  [AnswerType.KeepTrying]: { skinKey: 'keepTrying', panelName: 'keepTrying', soundName: 'keepTrying' },
+  [AnswerType.Partake_1]: { skinKey: 'join_1', panelName: 'join_1', soundName: 'join', isPlain: true },
+  [AnswerType.NotPartake_1]: {
+    skinKey: 'noJoin_1',
+    panelName: 'noJoin_1',
+    soundName: 'noJoin',
+    isPlain: true,
+  },
   [AnswerType.Partake_Video_Speech]: {
-    panel: 'join_video_speech',
-    sound: 'join-video-speech',
+    panelName: 'join_video_speech',
+    soundName: 'join-video-speech',
     isPlain: true,
     isDark: true,
   },
   [AnswerType.AnswerRightNoCredit]: {
-    skin: 'digital_right',
-    panel: 'right_no_credit',
-    sound: 'right',
+    skinKey: 'digital_right',
+    panelName: 'right_no_credit',
+    soundName: 'right',
     isPlain: true,
     isDark: true,
   },
   [AnswerType.AnswerWrongNoCredit]: {
-    skin: 'digital_wrong',
-    panel: 'wrong_no_credit',
-    sound: 'wrong',
+    skinKey: 'digital_wrong',
+    panelName: 'wrong_no_credit',
+    soundName: 'wrong',
     isPlain: true,
     isDark: true,
   },

@@ -15,7 +15,7 @@ const ROUTES: Partial<Record<string, CommonUIType>> = {
 
 /** Any other address leads to the empty page that waits for overlays. */
 export function routedOverlay(): CommonUIType | undefined {
-  const overlay = ROUTES[location.hash];
-  if (!overlay && location.hash !== '#/') history.replaceState(null, '', '#/');
-  return overlay;
+  const overlayType = ROUTES[location.hash];
+  if (!overlayType && location.hash !== '#/') history.replaceState(null, '', '#/');
+  return overlayType;
 }
