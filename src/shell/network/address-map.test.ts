@@ -11,10 +11,10 @@ test.each([
   ['vedozeroz://localhost/a', 'https://localhost.vedozeroz/a'],
   ['preloadcached://www.school.test/m/a.js', 'https://www.school.test.preloadcached/m/a.js'],
   ['brask://box/a.js', 'https://box.brask/a.js'],
-])('%s is mapped to %s and back', (own, engine) => {
-  expect(map.toEngine(own)).toBe(engine);
-  expect(map.fromEngine(engine)).toBe(own);
-  expect(map.isOwn(own) && map.isOwn(engine)).toBe(true);
+])('%s is mapped to %s and back', (clientAddress, engineAddress) => {
+  expect(map.toEngine(clientAddress)).toBe(engineAddress);
+  expect(map.fromEngine(engineAddress)).toBe(clientAddress);
+  expect(map.isClientAddress(clientAddress) && map.isClientAddress(engineAddress)).toBe(true);
 });
 
 test.each([
@@ -22,14 +22,14 @@ test.each([
   ['file:///tmp/a%23b.png', /^https:\/\/disk-of-this-computer--\w{16}\.file\/tmp\/a%23b\.png$/],
   ['file://server/share/a.png', /^https:\/\/server--\w{16}\.file\/share\/a\.png$/],
   ['qelliveprotocol://c/Users/a%20b.js', /^https:\/\/c--\w{16}\.qelliveprotocol\/Users\/a%20b\.js$/],
-])('%s is mapped to a host that belongs to its folder alone', (own, engine) => {
-  expect(map.toEngine(own)).toMatch(engine);
-  expect(map.fromEngine(map.toEngine(own))).toBe(own);
+])('%s is mapped to a host that belongs to its folder alone', (clientAddress, engineAddress) => {
+  expect(map.toEngine(clientAddress)).toMatch(engineAddress);
+  expect(map.fromEngine(map.toEngine(clientAddress))).toBe(clientAddress);
   // Pages write the addresses of neighbouring files with the plain host.
-  expect(map.fromEngine(map.toEngine(own).replace(/--\w{16}/, ''))).toBe(own);
+  expect(map.fromEngine(map.toEngine(clientAddress).replace(/--\w{16}/, ''))).toBe(clientAddress);
   const hostOf = (address: string) => new URL(map.toEngine(address)).host;
-  expect(hostOf(own.replace(/[^/]*$/, 'other.html'))).toBe(hostOf(own));
-  expect(hostOf(own.replace(/[^/]*$/, 'sub/a.html'))).not.toBe(hostOf(own));
+  expect(hostOf(clientAddress.replace(/[^/]*$/, 'other.html'))).toBe(hostOf(clientAddress));
+  expect(hostOf(clientAddress.replace(/[^/]*$/, 'sub/a.html'))).not.toBe(hostOf(clientAddress));
 });
 
 test.each([
@@ -45,7 +45,7 @@ test.each([
 ])('%s is no address of the client, and is not mapped', address => {
   expect(map.toEngine(address)).toBe(address);
   expect(map.fromEngine(address)).toBe(address);
-  expect(map.isOwn(address)).toBe(false);
+  expect(map.isClientAddress(address)).toBe(false);
 });
 
 test('a very long folder name takes no longer than others', () => {

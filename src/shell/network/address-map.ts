@@ -8,8 +8,8 @@ import { createHash } from 'node:crypto';
  *   every other scheme       brask://box/a.js                https://box.brask/a.js
  *   local files              file:///C:/a.png                https://disk-of-this-computer.file/C:/a.png
  *
- * Pages write the last form, and the engine gets the folder's name, too: "disk-of-this-computer--<16 digits>.file". The
- * host of local files is not "localhost", because some pages take that for a developer's computer, and then talk to
+ * Pages write local files in this form. The engine's form also has a digest of the folder:
+ * "disk-of-this-computer--<16 digits>.file". The host of local files is not "localhost", because some pages take that for a developer's computer, and then talk to
  * nothing else. Each host keeps an origin, and so a storage and a process, of its own. Pages from the disk get one for
  * each folder, unless `storageOf` puts folders together: a piece of courseware that hangs or crashes takes no other one
  * along. This file is the only place that knows the mapping.
@@ -31,9 +31,9 @@ export class AddressMap {
 
   /** The address in the form that the engine can load; any other address comes back unchanged. */
   toEngine(address: string): string {
-    const mapped = engineAddress(address, this.schemes);
-    if (mapped === address || !this.diskSchemes.includes(schemeOf(address))) return mapped;
-    const url = new URL(mapped);
+    const mappedAddress = toEngineAddress(address, this.schemes);
+    if (mappedAddress === address || !this.diskSchemes.includes(schemeOf(address))) return mappedAddress;
+    const url = new URL(mappedAddress);
     // Not by a regular expression, which would take hours for the longest address that a page can name.
     const folder = url.pathname.slice(0, url.pathname.lastIndexOf('/') + 1).toLowerCase();
     url.hostname = url.hostname.replace(/\.[^.]*$/, scheme => `--${hashOf(this.storageOf(folder))}${scheme}`);
@@ -45,9 +45,9 @@ export class AddressMap {
    * both are on the disk, they get the same host, because courseware and the frames in it reach into each other.
    */
   toEngineWithin(parentUrl: string, address: string): string {
-    const mapped = this.toEngine(address);
-    if (!this.diskSchemes.includes(schemeOf(address)) || !URL.canParse(parentUrl)) return mapped;
-    const [url, { hostname }] = [new URL(mapped), new URL(parentUrl)];
+    const mappedAddress = this.toEngine(address);
+    if (!this.diskSchemes.includes(schemeOf(address)) || !URL.canParse(parentUrl)) return mappedAddress;
+    const [url, { hostname }] = [new URL(mappedAddress), new URL(parentUrl)];
     if (hostname.replace(FOLDER_HASH, '') === url.hostname.replace(FOLDER_HASH, '')) url.hostname = hostname;
     return url.href;
   }
@@ -58,12 +58,12 @@ export class AddressMap {
     const parts = /^https:\/\/([^/?#:@]+)([/?#].*)?$/s.exec(address);
     if (!parts) return address;
     const [, host = '', path = ''] = parts;
-    const dot = host.lastIndexOf('.');
+    const dotIndex = host.lastIndexOf('.');
     const firstScheme = this.schemes[0];
     // Only hosts of the first scheme have no suffix; "https://localhost" is a real address.
-    if (dot < 0)
+    if (dotIndex < 0)
       return firstScheme && isHostWithoutSuffix(host) ? `${firstScheme}://${host}${path}` : address;
-    const scheme = host.slice(dot + 1);
+    const scheme = host.slice(dotIndex + 1);
     if (!this.isOwnScheme(scheme)) return address;
     const hostWithoutFolder = this.diskSchemes.includes(scheme) ? host.replace(FOLDER_HASH, '') : host;
     const name = hostWithoutFolder.slice(0, hostWithoutFolder.lastIndexOf('.'));
@@ -71,7 +71,7 @@ export class AddressMap {
   }
 
   /** Whether the client itself answers this address: one of its schemes or a local file, in either form. */
-  isOwn(address: string): boolean {
+  isClientAddress(address: string): boolean {
     return this.isOwnScheme(schemeOf(this.fromEngine(address)));
   }
 
@@ -87,12 +87,12 @@ const FOLDER_HASH = /--[0-9a-f]{16}(?=\.[^.]*$)/;
 export const schemeOf = (address: string): string =>
   /^([a-z][a-z0-9+.-]*):/i.exec(address)?.[1]?.toLowerCase() ?? '';
 
-/** Whether `engineAddress` maps this name to a host without a suffix. */
+/** Whether `toEngineAddress` maps this name to a host without a suffix. */
 const isHostWithoutSuffix = (host: string): boolean =>
-  engineAddress(`a://${host}/`, ['a']) === `https://${host}/`;
+  toEngineAddress(`a://${host}/`, ['a']) === `https://${host}/`;
 
 /** Also runs inside pages, which get its text: it must use nothing from around it. */
-export function engineAddress(address: string, schemes: readonly string[]): string {
+export function toEngineAddress(address: string, schemes: readonly string[]): string {
   const parts = /^\s*([a-z][a-z0-9+.-]*):[\\/]*([^\\/?#]*)(.*)$/is.exec(address);
   const scheme = parts?.[1]?.toLowerCase() ?? '';
   if (!parts || !(scheme === 'file' || schemes.includes(scheme))) return address;
@@ -109,8 +109,8 @@ export function engineAddress(address: string, schemes: readonly string[]): stri
   // A number would be read as an IP address.
   const needsNoSuffix =
     scheme === schemes[0] && /^[a-z0-9_-]+$/i.test(host) && !/^(0x[0-9a-f]*|\d+|localhost)$/i.test(host);
-  const mapped = `https://${host}${needsNoSuffix ? '' : `.${scheme}`}${path}`;
-  return URL.canParse(mapped) ? new URL(mapped).href : address;
+  const mappedAddress = `https://${host}${needsNoSuffix ? '' : `.${scheme}`}${path}`;
+  return URL.canParse(mappedAddress) ? new URL(mappedAddress).href : address;
 }
 
 export const addressMap = new AddressMap();

@@ -10,6 +10,6 @@ test.each([
   [posix, '/data/lesson', '/data/b.png', false],
   [win32, 'C:\\lesson', 'c:\\lesson\\b.png', true],
   [win32, 'C:\\lesson', 'D:\\b.png', false],
-])('isInside finds out whether a path lies in a folder (case %#)', (system, folder, path, expected) => {
-  expect(isInside(folder, path, system)).toBe(expected);
+])('isInside finds out whether a path lies in a folder (case %#)', (pathModule, folder, path, isInFolder) => {
+  expect(isInside(folder, path, pathModule)).toBe(isInFolder);
 });

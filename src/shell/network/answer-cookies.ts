@@ -8,13 +8,13 @@ export class AnswerCookies {
    * Cookies on their way into the store: requests that leave now may need them. The service's requests wait for its own
    * only, since a stranger could send cookies without end.
    */
-  private readonly storing = { ofService: Promise.resolve(), ofOthers: Promise.resolve() };
+  private readonly pendingWrites = { ofService: Promise.resolve(), ofOthers: Promise.resolve() };
 
   constructor(private readonly parts: Pick<InterceptionParts, 'hooks' | 'cookies' | 'isOwnPage'>) {}
 
   /** Settles when the cookies that a request to this address may need are stored. */
   whenStored(url: string): Promise<void> {
-    return this.storing[this.kindOf(url)];
+    return this.pendingWrites[this.kindOf(url)];
   }
 
   /** `hasCookies`: whether the request was sent with cookies. */
@@ -24,7 +24,7 @@ export class AnswerCookies {
     event: Protocol.Network.ResponseReceivedExtraInfoEvent,
   ): Promise<void> {
     const headers = readHeaders(event.headers);
-    const lines = await this.parts.hooks.cookiesToStore(request, event.statusCode, headers);
+    const lines = await this.parts.hooks.decideCookies(request, event.statusCode, headers);
     const isBlocked = event.blockedCookies?.length > 0;
     // The engine has stored these cookies itself, unless a hook has changed them or the engine has blocked some.
     const isStored = lines === headers['set-cookie'] && !isBlocked;
@@ -34,10 +34,10 @@ export class AnswerCookies {
     const mayBeIgnored = !hasCookies && !isBlocked;
     // One after the other: of two answers the later one wins.
     const kind = this.kindOf(request.url);
-    this.storing[kind] = this.storing[kind]
+    this.pendingWrites[kind] = this.pendingWrites[kind]
       .then(() => this.parts.cookies.storeLines(lines, request.url, headers.date?.[0], mayBeIgnored))
       .catch(() => {});
-    await this.storing[kind];
+    await this.pendingWrites[kind];
   }
 
   private kindOf(url: string): 'ofService' | 'ofOthers' {

@@ -7,10 +7,10 @@ import { rm } from '../tools/held-files';
 import type { OpenSessions } from './open-sessions';
 
 const RESOLVER_PAGE = 'chrome://net-internals/#dns';
-const ATTACH_ATTEMPTS = 100;
+const MAX_ATTACH_ATTEMPTS = 100;
 
 export async function clearHttpCache(sessions: OpenSessions): Promise<void> {
-  const session = sessions.anyPage();
+  const session = sessions.ofAnyPage();
   if (!session) throw new ShellError('closed', 'the cache can be cleared while a window is open');
   await session.send('Network.clearBrowserCache');
 }
@@ -27,7 +27,7 @@ export async function clearResolverCache(browser: EngineSession, sessions: OpenS
 }
 
 async function waitForSession(targetId: string, sessions: OpenSessions): Promise<EngineSession> {
-  for (let attempt = 0; attempt < ATTACH_ATTEMPTS; attempt += 1) {
+  for (let attempt = 0; attempt < MAX_ATTACH_ATTEMPTS; attempt += 1) {
     const session = sessions.ofFrame(targetId);
     if (session) return session;
     await delay(10);

@@ -24,7 +24,7 @@ export function cookieToStore(
     ...(cookie.domain && { domain: `.${cookie.domain}` }),
     path: cookie.path ?? defaultPath(new URL(url).pathname),
     httpOnly: cookie.httpOnly,
-    ...expiry(cookie, sentAt),
+    ...expiryOf(cookie, sentAt),
     ...crossSiteAttributes(url),
   };
 }
@@ -54,22 +54,23 @@ const takesSecureCookies = ({ protocol, hostname }: URL) =>
 export const PAST = 1;
 
 /**
- * A date of expiry is one of the server's clock, as in browsers: on a computer whose clock is weeks ahead, the student's
- * session would be over at once.
+ * The expiry date of a cookie, corrected by the difference between the server's clock and ours, as browsers do it. On a
+ * computer whose clock is weeks ahead, the student's session would otherwise be over at once.
  */
-function expiry(cookie: CookieLine, sentAt = ''): { expires?: number } {
-  const time = cookie.expiryTime();
-  if (time === undefined || time === Number.POSITIVE_INFINITY) return {};
-  const clockAhead = cookie.maxAge === null ? Date.now() - Date.parse(sentAt) : 0;
-  return { expires: Math.max(PAST, (time + (clockAhead || 0)) / 1000) };
+function expiryOf(cookie: CookieLine, sentAt = ''): { expires?: number } {
+  const expiryMs = cookie.expiryTime();
+  if (expiryMs === undefined || expiryMs === Number.POSITIVE_INFINITY) return {};
+  const clockAheadMs = cookie.maxAge === null ? Date.now() - Date.parse(sentAt) : 0;
+  return { expires: Math.max(PAST, (expiryMs + (clockAheadMs || 0)) / 1000) };
 }
 
-const SAME_SITE = { None: 'no_restriction', Lax: 'lax', Strict: 'strict' } as const;
+const SAME_SITE_FROM_ENGINE = { None: 'no_restriction', Lax: 'lax', Strict: 'strict' } as const;
 
 /** Reads a cookie of the engine's store. */
 export function cookieFromEngine(cookie: Protocol.Network.Cookie): Cookie {
   const { name, value, domain, path, secure, httpOnly, expires } = cookie;
-  const sameSite = SAME_SITE[cookie.sameSite as keyof typeof SAME_SITE] ?? 'unspecified';
+  const sameSite =
+    SAME_SITE_FROM_ENGINE[cookie.sameSite as keyof typeof SAME_SITE_FROM_ENGINE] ?? 'unspecified';
   return {
     name,
     value,
@@ -82,7 +83,7 @@ export function cookieFromEngine(cookie: Protocol.Network.Cookie): Cookie {
   };
 }
 
-const ENGINE_SAME_SITE = {
+const SAME_SITE_TO_ENGINE = {
   no_restriction: 'None',
   lax: 'Lax',
   strict: 'Strict',
@@ -102,21 +103,21 @@ export function cookieToEngine({
   return {
     ...cookie,
     ...(domain && { domain: `.${domain.replace(/^\./, '')}` }),
-    ...(sameSite && { sameSite: ENGINE_SAME_SITE[sameSite] }),
+    ...(sameSite && { sameSite: SAME_SITE_TO_ENGINE[sameSite] }),
     ...(expirationDate !== undefined && { expires: Math.max(PAST, expirationDate) }),
   };
 }
 
 /** Whether a request to the address carries the cookie. */
 export function isSentTo(cookie: Cookie, url: string): boolean {
-  const address = new URL(url);
-  const { hostname, pathname } = address;
+  const parsedUrl = new URL(url);
+  const { hostname, pathname } = parsedUrl;
   const domain = cookie.domain ?? '';
   const isForHost = domain.startsWith('.')
     ? domainMatch(hostname, domain.slice(1)) === true
     : hostname === domain;
   return (
-    isForHost && pathMatch(pathname, cookie.path ?? '/') && (!cookie.secure || takesSecureCookies(address))
+    isForHost && pathMatch(pathname, cookie.path ?? '/') && (!cookie.secure || takesSecureCookies(parsedUrl))
   );
 }
 

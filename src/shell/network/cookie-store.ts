@@ -14,9 +14,9 @@ import { cookieFromEngine, cookieToEngine, cookieToStore, isInDomain, isSentTo, 
  */
 const CHANGES_TO_FLUSH = 300;
 const ANSWER_LIMIT_MS = 3000;
-const ATTEMPTS = 3;
+const MAX_ATTEMPTS = 3;
 /** The engine keeps no more for one site. */
-const MOST_COOKIES = 180;
+const MAX_COOKIES_PER_SITE = 180;
 /** Responses with cookies come in bursts, and one write is enough for all of them. */
 const FLUSH_DELAY_MS = 200;
 /** What the engine makes of the bytes 0x80 to 0x9f in a header. */
@@ -25,7 +25,7 @@ const WINDOWS_1252_LETTERS = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90
 /** The engine's cookies: what a page stores is sent by the main process and the other way round. */
 export class CookieStore implements Cookies {
   private browser: EngineSession | null = null;
-  private flushing: Promise<void> | null = null;
+  private pendingFlush: Promise<void> | null = null;
 
   constructor(private readonly isOwnPage: (url: string) => boolean = () => false) {}
 
@@ -95,11 +95,11 @@ export class CookieStore implements Cookies {
    * writes them anyway.
    */
   flush(): Promise<void> {
-    this.flushing ??= delay(FLUSH_DELAY_MS).then(() => {
-      this.flushing = null;
+    this.pendingFlush ??= delay(FLUSH_DELAY_MS).then(() => {
+      this.pendingFlush = null;
       return this.writeNow();
     });
-    return this.flushing;
+    return this.pendingFlush;
   }
 
   private async writeNow(): Promise<void> {
@@ -129,14 +129,14 @@ export class CookieStore implements Cookies {
     if (this.isForgeable(url)) return;
     const storedCookies = onlyUpdate ? await this.get({}) : [];
     const cookies = lines
-      .slice(-MOST_COOKIES)
+      .slice(-MAX_COOKIES_PER_SITE)
       .flatMap(line => cookieToStore(decodeUtf8(line), url, this.isOwnPage(url), sentAt) ?? [])
       .filter(
         ({ name, value }) =>
           !onlyUpdate || storedCookies.some(cookie => cookie.name === name && cookie.value === value),
       );
-    const results = cookies.map(cookie => this.callEngine('Storage.setCookies', { cookies: [cookie] }));
-    for (const result of await Promise.allSettled(results)) {
+    const calls = cookies.map(cookie => this.callEngine('Storage.setCookies', { cookies: [cookie] }));
+    for (const result of await Promise.allSettled(calls)) {
       if (result.status === 'rejected')
         console.warn(`a cookie of ${new URL(url).host} was refused:`, String(result.reason));
     }
@@ -161,10 +161,10 @@ export class CookieStore implements Cookies {
     method: Method,
     ...params: EngineCalls[Method]['paramsType']
   ): Promise<EngineCalls[Method]['returnType']> {
-    const answers: Promise<EngineCalls[Method]['returnType']>[] = [];
-    while (answers.length < ATTEMPTS) {
-      answers.push(this.engine.send(method, ...params));
-      const answer = await within(Promise.race(answers), ANSWER_LIMIT_MS);
+    const calls: Promise<EngineCalls[Method]['returnType']>[] = [];
+    while (calls.length < MAX_ATTEMPTS) {
+      calls.push(this.engine.send(method, ...params));
+      const answer = await within(Promise.race(calls), ANSWER_LIMIT_MS);
       if (answer) return answer;
     }
     throw new ShellError('timeout', `${method}: no answer`);

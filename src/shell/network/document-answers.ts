@@ -1,19 +1,19 @@
 import { HOST_NAME } from '../engine/host-server';
 import type { EngineSession } from '../engine/session';
 import { schemeOf } from './address-map';
-import { asAttachment, type HeaderList, LONGEST_DOCUMENT, readDocumentHeaders } from './document-headers';
+import { asAttachment, type HeaderList, MAX_DOCUMENT_BYTES, readDocumentHeaders } from './document-headers';
 import { showsPage } from './frame-pages';
-import { allowsFramingBy, forbidsFraming, frameableHeaders } from './framing';
+import { allowsFramingBy, forbidsFraming, toFrameableHeaders } from './framing';
 import type { InterceptionParts } from './interception';
 import type { OpenRequest, OpenRequests } from './open-requests';
-import { answerWith, BLOCK, CONTINUE, type Decision, type Paused } from './paused-request';
+import { answerWith, BLOCK, CONTINUE, type Decision, type PausedRequest } from './paused-request';
 
 const STRANGERS_POLICY = ['camera', 'microphone', 'clipboard-read', 'clipboard-write']
   .map(name => `${name}=()`)
   .join(', ');
 
-/** Bytes. Replaces `LONGEST_DOCUMENT` for a stranger's document in a nested frame. */
-const LONGEST_IN_FRAME = 8 * 1024 * 1024;
+/** Replaces `MAX_DOCUMENT_BYTES` for a stranger's document in a nested frame. */
+const MAX_FRAME_DOCUMENT_BYTES = 8 * 1024 * 1024;
 const PIECE_SIZE = 256 * 1024;
 
 /** Decides what becomes of a document that a server has sent: it is shown in a frame, saved, or leads elsewhere. */
@@ -24,35 +24,40 @@ export class DocumentAnswers {
   ) {}
 
   /** `openRequest`: the request, even if its load has been given up since the answer came. */
-  async decide(session: EngineSession, event: Paused, openRequest?: OpenRequest): Promise<Decision> {
+  async decide(session: EngineSession, event: PausedRequest, openRequest?: OpenRequest): Promise<Decision> {
     const { responseStatusCode: status = 0, responseHeaders = [] } = event;
-    const { target, isAttachment, isPdf, isSaved } = readDocumentHeaders(status, responseHeaders);
+    const { redirectTarget, isAttachment, isPdf, isSaved } = readDocumentHeaders(status, responseHeaders);
     // A plain http address of the service leads on to the same one by https.
-    if (target && openRequest && !this.parts.isOwnPage(openRequest.details.url.replace(/^http:/, 'https:')))
-      openRequest.redirectedBy = openRequest.details.url;
+    if (
+      redirectTarget &&
+      openRequest &&
+      !this.parts.isOwnPage(openRequest.details.url.replace(/^http:/, 'https:'))
+    )
+      openRequest.redirectingUrl = openRequest.details.url;
     // The engine crashes when a document is redirected to a scheme that it blocks.
-    if (this.parts.map.declaredSchemes.includes(schemeOf(target))) {
-      const by = openRequest?.redirectedBy ?? openRequest?.details.frame?.url ?? event.request.url;
+    if (this.parts.map.declaredSchemes.includes(schemeOf(redirectTarget))) {
+      const initiatorUrl =
+        openRequest?.redirectingUrl ?? openRequest?.details.frame?.url ?? event.request.url;
       const loadTarget = () => {
-        this.parts.finder.frames.noteNavigation(event.frameId, { by, to: target });
-        this.parts.navigate(session, event.frameId, target);
+        this.parts.finder.frames.noteNavigation(event.frameId, { by: initiatorUrl, to: redirectTarget });
+        this.parts.navigate(session, event.frameId, redirectTarget);
       };
       return ['Fetch.failRequest', { errorReason: 'Aborted' }, loadTarget];
     }
     // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
-    const around = openRequest?.details.frame?.around ?? [];
-    const strangers = around.filter(url => showsPage(url) && !this.parts.isOwnPage(url));
-    const mayBeFramed = allowsFramingBy(responseHeaders, event.request.url, strangers);
-    if (forbidsFraming(responseHeaders) && mayBeFramed && !isSaved && !target && status >= 200)
+    const urlsAround = openRequest?.details.frame?.around ?? [];
+    const strangerUrls = urlsAround.filter(url => showsPage(url) && !this.parts.isOwnPage(url));
+    const mayBeFramed = allowsFramingBy(responseHeaders, event.request.url, strangerUrls);
+    if (forbidsFraming(responseHeaders) && mayBeFramed && !isSaved && !redirectTarget && status >= 200)
       return this.answerFrameable(session, event);
-    if (!isSaved && !target) await this.documentArrives(event);
+    if (!isSaved && !redirectTarget) await this.documentArrives(event);
     const changedHeaders = isPdf ? asAttachment(responseHeaders) : this.withPermissionsPolicy(event);
     // The headers of an attachment stay as they are: they come as text, which may have damaged the file's name.
     const isChanged = !isAttachment && changedHeaders !== responseHeaders && status >= 200;
     return isChanged ? answerWith(status, changedHeaders) : CONTINUE;
   }
 
-  private async documentArrives(event: Paused): Promise<void> {
+  private async documentArrives(event: PausedRequest): Promise<void> {
     const { finder } = this.parts;
     await finder.documentArrives(event.frameId);
     // The document of a load that has been given up meanwhile won't come, and nothing would end the wait.
@@ -62,7 +67,7 @@ export class DocumentAnswers {
   }
 
   /** The headers of a document, with a line that keeps a stranger's page from the student's camera and the like. */
-  private withPermissionsPolicy(event: Paused): HeaderList {
+  private withPermissionsPolicy(event: PausedRequest): HeaderList {
     const { request, responseHeaders = [] } = event;
     // The client's own pages and courseware are fetched from another address than the one that they have.
     const details = this.requests.of(event)?.details;
@@ -78,24 +83,28 @@ export class DocumentAnswers {
   }
 
   /** Views are frames: pages that refuse to be framed are handed over without the refusal. */
-  private async answerFrameable(session: EngineSession, event: Paused): Promise<Decision> {
+  private async answerFrameable(session: EngineSession, event: PausedRequest): Promise<Decision> {
     const { requestId, responseStatusCode: responseCode = 200 } = event;
     const details = this.requests.of(event)?.details;
     const isStrangersFrame = details?.resourceType === 'subFrame' && !this.parts.isOwnPage(details.url);
-    const body = await readBody(session, requestId, isStrangersFrame ? LONGEST_IN_FRAME : LONGEST_DOCUMENT);
+    const body = await readBody(
+      session,
+      requestId,
+      isStrangersFrame ? MAX_FRAME_DOCUMENT_BYTES : MAX_DOCUMENT_BYTES,
+    );
     if (!body) return BLOCK;
     await this.documentArrives(event);
-    const responseHeaders = frameableHeaders(this.withPermissionsPolicy(event));
+    const responseHeaders = toFrameableHeaders(this.withPermissionsPolicy(event));
     return ['Fetch.fulfillRequest', { responseCode, responseHeaders, body: body.toString('base64') }];
   }
 }
 
 /** The unpacked body of a paused response; null when it is longer than the limit. */
-async function readBody(session: EngineSession, requestId: string, limit: number): Promise<Buffer | null> {
+async function readBody(session: EngineSession, requestId: string, maxBytes: number): Promise<Buffer | null> {
   const { stream: handle } = await session.send('Fetch.takeResponseBodyAsStream', { requestId });
   const pieces: Buffer[] = [];
   let length = 0;
-  for (let isOver = false; !isOver && length <= limit; ) {
+  for (let isOver = false; !isOver && length <= maxBytes; ) {
     const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: PIECE_SIZE });
     const piece = Buffer.from(data, base64Encoded ? 'base64' : 'utf8');
     pieces.push(piece);
@@ -103,5 +112,5 @@ async function readBody(session: EngineSession, requestId: string, limit: number
     isOver = eof;
   }
   session.send('IO.close', { handle }).catch(() => {});
-  return length <= limit ? Buffer.concat(pieces) : null;
+  return length <= maxBytes ? Buffer.concat(pieces) : null;
 }

@@ -11,13 +11,13 @@ test.each([
   ['saved', 'Content-Type', 'application/zip'],
   ['saved', 'Content-Type', 'application/pdf'],
   ['saved', 'Content-Length', TOO_LONG],
-])('a document is %s with the header %s: %s', (becomes, name, value) => {
-  expect(readDocumentHeaders(200, [{ name, value }]).isSaved).toBe(becomes === 'saved');
+])('a document is %s with the header %s: %s', (outcome, name, value) => {
+  expect(readDocumentHeaders(200, [{ name, value }]).isSaved).toBe(outcome === 'saved');
 });
 
 test('an address is read as browsers read it, and only in a redirect', () => {
   const headers = [{ name: 'location', value: '\0 brask://\tlesson/\r\n1' }];
-  expect([302, 200].map(status => readDocumentHeaders(status, headers).target)).toEqual([
+  expect([302, 200].map(status => readDocumentHeaders(status, headers).redirectTarget)).toEqual([
     'brask://lesson/1',
     '',
   ]);

@@ -3,10 +3,10 @@
 export type HeaderList = { name: string; value: string }[];
 
 /**
- * Bytes of a document that passes through the shell, while all pages wait. A few packed kilobytes could become any number
+ * The longest document that passes through the shell, while all pages wait. A few packed kilobytes could become any number
  * of megabytes, and the browser ends when a message of 100 MB comes back to it.
  */
-export const LONGEST_DOCUMENT = 32 * 1024 * 1024;
+export const MAX_DOCUMENT_BYTES = 32 * 1024 * 1024;
 
 /** Types of files that are saved instead of shown. */
 const SAVED_TYPE = /^\s*(application\/(?![^;]*\b(json|xml|\w*script|ogg|mpegurl)\b)|text\/(csv|calendar))/i;
@@ -21,14 +21,14 @@ export function readDocumentHeaders(status: number, headers: HeaderList) {
   const isAttachment = /^\s*attachment\s*(;|$)/i.test(header('content-disposition'));
   return {
     /** Where a redirect leads. Empty for all other answers. */
-    target: status >= 300 && status < 400 ? cleanAddress(header('location')) : '',
+    redirectTarget: status >= 300 && status < 400 ? cleanAddress(header('location')) : '',
     isAttachment,
     isPdf: /^\s*application\/pdf\b/i.test(header('content-type')),
     // A file that is saved is in no frame. The engine saves it itself, however long it is.
     isSaved:
       isAttachment ||
       SAVED_TYPE.test(header('content-type')) ||
-      Number(header('content-length')) > LONGEST_DOCUMENT,
+      Number(header('content-length')) > MAX_DOCUMENT_BYTES,
   };
 }
 

@@ -11,17 +11,17 @@ export const forbidsFraming = (headers: readonly Header[]): boolean =>
   );
 
 /** Removes what forbids framing. The body is passed on decoded, so the headers that describe its encoding go too. */
-export const frameableHeaders = (headers: readonly Header[]): Header[] =>
+export const toFrameableHeaders = (headers: readonly Header[]): Header[] =>
   withoutFrameAncestors(headers).filter(
     ({ name }) => !/^(content-encoding|content-length|transfer-encoding)$/i.test(name),
   );
 
-/** Adds the shell's own page to those that may frame the document. Whoever else may not, still may not. */
-export const frameableIn = (host: string, headers: readonly Header[]): Header[] => [
+/** Adds the shell's own page to those that may frame the document. No other page gains that right. */
+export const addFrameAncestor = (source: string, headers: readonly Header[]): Header[] => [
   ...withoutFrameAncestors(headers),
   ...frameAncestorLists(headers).map(list => ({
     name: 'content-security-policy',
-    value: `frame-ancestors ${list} ${host}`,
+    value: `frame-ancestors ${list} ${source}`,
   })),
 ];
 
@@ -48,13 +48,17 @@ function frameAncestorLists(headers: readonly Header[]): string[] {
 }
 
 /**
- * Whether the headers of the document at `url` let the pages at `around` show it in a frame. The engine can't tell:
+ * Whether the headers of the document at `url` let the pages at `framingUrls` show it in a frame. The engine can't tell:
  * it also asks about the shell's own page around all others, which no site has ever heard of.
  */
-export function allowsFramingBy(headers: readonly Header[], url: string, around: readonly string[]): boolean {
+export function allowsFramingBy(
+  headers: readonly Header[],
+  url: string,
+  framingUrls: readonly string[],
+): boolean {
   return frameAncestorLists(headers).every(list => {
     const sources = list.toLowerCase().split(/\s+/).filter(Boolean);
-    return around.every(address =>
+    return framingUrls.every(address =>
       sources.some(source => matchesSource(source, new URL(address), new URL(url))),
     );
   });
@@ -63,9 +67,9 @@ export function allowsFramingBy(headers: readonly Header[], url: string, around:
 const OLDER_HEADER_LISTS: Record<string, string> = { deny: "'none'", sameorigin: "'self'" };
 
 /** Whether a source of "frame-ancestors" names the page: "'self'", "https:", "https://*.school.test". */
-function matchesSource(source: string, page: URL, framed: URL): boolean {
-  if (source === "'self'") return page.origin === framed.origin;
+function matchesSource(source: string, pageUrl: URL, framedUrl: URL): boolean {
+  if (source === "'self'") return pageUrl.origin === framedUrl.origin;
   const [, scheme, host = ''] = /^(?:([a-z]+):(?:\/\/|$))?([^:/]*)/.exec(source)!;
-  if (scheme && page.protocol !== `${scheme}:` && page.protocol !== `${scheme}s:`) return false;
-  return /^(\*|$)/.test(host) ? page.hostname.endsWith(host.slice(1)) : page.hostname === host;
+  if (scheme && pageUrl.protocol !== `${scheme}:` && pageUrl.protocol !== `${scheme}s:`) return false;
+  return /^(\*|$)/.test(host) ? pageUrl.hostname.endsWith(host.slice(1)) : pageUrl.hostname === host;
 }

@@ -2,7 +2,7 @@ import type { RequestDetails, RequestHooks } from '../types';
 import { resolvesNearby } from './nearby-hosts';
 
 type Handler<Name extends keyof RequestHooks> = NonNullable<Parameters<RequestHooks[Name]>[0]>;
-type Stage = {
+type Handlers = {
   [Name in keyof RequestHooks]: Handler<Name>;
 };
 
@@ -22,7 +22,7 @@ export interface Departure {
 
 /** Runs the client's hooks for every request, whether a page sends it or the main process. */
 export class HookChain implements RequestHooks {
-  private readonly handlers: Partial<Stage> = {};
+  private readonly handlers: Partial<Handlers> = {};
 
   onBeforeRequest(handler: Handler<'onBeforeRequest'> | null): void {
     this.handlers.onBeforeRequest = handler ?? undefined;
@@ -59,7 +59,7 @@ export class HookChain implements RequestHooks {
   }
 
   /** The "Set-Cookie" lines of an answer that are stored, after the hook has had the chance to change them. */
-  async cookiesToStore(
+  async decideCookies(
     details: RequestDetails,
     status: number,
     responseHeaders: Record<string, string[]>,
@@ -68,20 +68,20 @@ export class HookChain implements RequestHooks {
     return answer?.setCookie ?? responseHeaders['set-cookie'] ?? [];
   }
 
-  completed(details: RequestDetails, status: number, fromCache: boolean): void {
+  reportCompletion(details: RequestDetails, status: number, fromCache: boolean): void {
     this.runHook('onCompleted', { ...details, status, fromCache });
   }
 
-  failed(details: RequestDetails, error: string, fromCache: boolean): void {
+  reportFailure(details: RequestDetails, error: string, fromCache: boolean): void {
     this.runHook('onFailed', { ...details, error, fromCache });
   }
 
   /** A hook that fails leaves the request as it is: every request is answered. */
-  private async runHook<Name extends keyof Stage>(
+  private async runHook<Name extends keyof Handlers>(
     stage: Name,
-    details: Parameters<Stage[Name]>[0],
-  ): Promise<Awaited<ReturnType<Stage[Name]>> | undefined> {
-    const handler = this.handlers[stage] as ((d: typeof details) => ReturnType<Stage[Name]>) | undefined;
+    details: Parameters<Handlers[Name]>[0],
+  ): Promise<Awaited<ReturnType<Handlers[Name]>> | undefined> {
+    const handler = this.handlers[stage] as ((d: typeof details) => ReturnType<Handlers[Name]>) | undefined;
     try {
       return await handler?.(details);
     } catch (error) {

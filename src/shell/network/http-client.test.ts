@@ -7,9 +7,9 @@ import type { CookieStore } from './cookie-store';
 import { HookChain } from './hook-chain';
 import { HttpClient, joinCookies } from './http-client';
 
-const hosts = vi.hoisted<Record<string, string>>(() => ({ 'far.test': '93.184.215.14' }));
+const hostAddresses = vi.hoisted<Record<string, string>>(() => ({ 'far.test': '93.184.215.14' }));
 vi.mock('node:dns/promises', () => ({
-  lookup: async (host: string) => [{ address: hosts[host] ?? '127.0.0.1', family: 4 }],
+  lookup: async (host: string) => [{ address: hostAddresses[host] ?? '127.0.0.1', family: 4 }],
 }));
 
 const routes: Record<string, (request: IncomingMessage, response: ServerResponse) => void> = {
@@ -38,11 +38,10 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
     while (!response.destroyed)
       if (!response.write(Buffer.alloc(1024 * 1024))) await new Promise(resolve => setImmediate(resolve));
   },
-  // They end a connection that has carried an answer before.
-  '/closed': onlyFresh(socket => socket.end()),
-  '/reset': onlyFresh(socket => socket.resetAndDestroy()),
+  '/closed': endReusedConnection(socket => socket.end()),
+  '/reset': endReusedConnection(socket => socket.resetAndDestroy()),
 };
-function onlyFresh(end: (socket: Socket) => void): (typeof routes)[string] {
+function endReusedConnection(end: (socket: Socket) => void): (typeof routes)[string] {
   return (request, response) => {
     const isFresh = request.socket.bytesWritten === 0;
     request.resume().once('end', () => (isFresh ? response.end('there') : end(request.socket)));
@@ -52,7 +51,7 @@ const server = createServer((request, response) => routes[request.url!]!(request
   0,
   '127.0.0.1',
 );
-const base = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+const baseUrl = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 afterAll(() => {
   server.closeAllConnections();
   server.close();
@@ -60,14 +59,14 @@ afterAll(() => {
 
 let hooks: HookChain;
 let client: HttpClient;
-let stored: string[];
+let storedCookies: string[];
 beforeEach(() => {
-  stored = [];
+  storedCookies = [];
   hooks = new HookChain();
   const cookies = {
     isReady: true,
-    headerFor: async () => stored.join('; '),
-    storeLines: async (lines: string[]) => void stored.push(...lines),
+    headerFor: async () => storedCookies.join('; '),
+    storeLines: async (lines: string[]) => void storedCookies.push(...lines),
   } as unknown as CookieStore;
   const bodyUrlOf = async (address: string) => `data:,${encodeURIComponent(address)}`;
   client = new HttpClient({
@@ -80,10 +79,10 @@ beforeEach(() => {
 });
 
 test('one request keeps its id through hooks, redirects and its end', async () => {
-  const seen: string[] = [];
+  const events: string[] = [];
   hooks.onBeforeRequest(({ id, url }) => {
-    seen.push(`${id} before ${new URL(url).pathname}`);
-    return url.endsWith('/start') ? { redirectURL: `${base()}/302` } : {};
+    events.push(`${id} before ${new URL(url).pathname}`);
+    return url.endsWith('/start') ? { redirectURL: `${baseUrl()}/302` } : {};
   });
   hooks.onBeforeSendHeaders(({ requestHeaders }) => ({
     requestHeaders: { ...requestHeaders, authorization: 'x' },
@@ -91,16 +90,16 @@ test('one request keeps its id through hooks, redirects and its end', async () =
   hooks.onHeadersReceived(({ responseHeaders }) => ({
     setCookie: responseHeaders['set-cookie']?.map(line => `${line}0`),
   }));
-  hooks.onCompleted(({ id, status }) => seen.push(`${id} done ${status}`));
-  const response = await client.request({ url: `${base()}/start`, method: 'post', body: 'text' });
+  hooks.onCompleted(({ id, status }) => events.push(`${id} done ${status}`));
+  const response = await client.request({ url: `${baseUrl()}/start`, method: 'post', body: 'text' });
   expect(await response.json()).toMatchObject({
     method: 'GET',
     body: '',
     cookie: 'a=10; b=20',
     authorization: 'x',
   });
-  expect(response.url).toBe(`${base()}/echo`);
-  expect(seen).toEqual([
+  expect(response.url).toBe(`${baseUrl()}/echo`);
+  expect(events).toEqual([
     'main-1 before /start',
     'main-1 before /302',
     'main-1 before /echo',
@@ -112,7 +111,7 @@ test('a form is sent whole, also behind a redirect that keeps the body', async (
   const form = new FormData();
   form.append('name', '学生');
   form.append('file', new File(['content'], 'a.txt'));
-  const response = await client.request({ url: `${base()}/307`, method: 'POST', body: form });
+  const response = await client.request({ url: `${baseUrl()}/307`, method: 'POST', body: form });
   const { method, type, body } = await response.json();
   expect([method, type]).toEqual(['POST', expect.stringMatching(/^multipart\/form-data; boundary=/)]);
   expect(body).toMatch(/name="name"\s+学生.*filename="a.txt".*content/s);
@@ -121,31 +120,31 @@ test('a form is sent whole, also behind a redirect that keeps the body', async (
 test.each(['/closed', '/reset'])(
   'a request is sent again if the server has just ended its reused connection: %s',
   async path => {
-    await (await client.request({ url: `${base()}/echo` })).text();
-    const response = await client.request({ url: `${base()}${path}`, method: 'POST', body: 'text' });
+    await (await client.request({ url: `${baseUrl()}/echo` })).text();
+    const response = await client.request({ url: `${baseUrl()}${path}`, method: 'POST', body: 'text' });
     expect(await response.text()).toBe('there');
   },
 );
 
 test('authorization and cookies are not sent on to another host after a redirect', async () => {
   const headers = { Authorization: 'secret', Cookie: 'own=1' };
-  const response = await client.request({ url: `${base()}/away`, headers });
+  const response = await client.request({ url: `${baseUrl()}/away`, headers });
   const { cookie, authorization } = await response.json();
   expect([cookie, authorization]).toEqual([undefined, undefined]);
 });
 
 test('a request without cookies neither sends nor stores any', async () => {
-  stored.push('old=1');
-  const response = await client.request({ url: `${base()}/302`, cookies: false });
+  storedCookies.push('old=1');
+  const response = await client.request({ url: `${baseUrl()}/302`, cookies: false });
   expect(await response.json()).not.toHaveProperty('cookie');
-  expect(stored).toEqual(['old=1']);
+  expect(storedCookies).toEqual(['old=1']);
 });
 
 test('a redirect to another host can lead out of the addresses that get cookies', async () => {
-  stored.push('own=1');
-  const cookies = (url: string) => url.startsWith(base());
+  storedCookies.push('own=1');
+  const cookies = (url: string) => url.startsWith(baseUrl());
   const [here, away] = await Promise.all(
-    ['/302', '/away'].map(async path => (await client.request({ url: base() + path, cookies })).json()),
+    ['/302', '/away'].map(async path => (await client.request({ url: baseUrl() + path, cookies })).json()),
   );
   expect([here.cookie, away.cookie]).toEqual(['own=1; a=1; b=2', undefined]);
 });
@@ -158,7 +157,7 @@ test.each([
   const failures: string[] = [];
   hooks.onBeforeRequest(({ url }) => ({ cancel: url.endsWith('/blocked') }));
   hooks.onFailed(({ error }) => failures.push(error));
-  await expect(client.request({ url: base() + path, ...options })).rejects.toMatchObject({ kind });
+  await expect(client.request({ url: baseUrl() + path, ...options })).rejects.toMatchObject({ kind });
   expect(failures).toEqual([reason]);
 });
 
@@ -168,14 +167,14 @@ test.each([
   ['https://far.test/', 'http://far.test/a', true],
   // A test environment in the same building.
   ['http://school.test/', 'http://hidden.test/', true],
-])('%s may send a request on to %s: %s', async (from, to, expected) => {
-  const fetched = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('there'));
-  fetched.mockResolvedValueOnce(new Response(null, { status: 302, headers: { location: to } }));
+])('%s may send a request on to %s: %s', async (from, to, isAllowed) => {
+  const fetchMock = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('there'));
+  fetchMock.mockResolvedValueOnce(new Response(null, { status: 302, headers: { location: to } }));
   const text = client.request({ url: from }).then(answer => answer.text());
-  expect(await text.catch(String)).toContain(expected ? 'there' : 'net::ERR_UNSAFE_REDIRECT');
+  expect(await text.catch(String)).toContain(isAllowed ? 'there' : 'net::ERR_UNSAFE_REDIRECT');
   // What has begun by https goes on so.
-  expect(new URL(String(fetched.mock.lastCall![0])).protocol).toBe(new URL(from).protocol);
-  fetched.mockRestore();
+  expect(new URL(String(fetchMock.mock.lastCall![0])).protocol).toBe(new URL(from).protocol);
+  fetchMock.mockRestore();
 });
 
 const LOOPBACK = { address: '127.0.0.1', internal: true };
@@ -195,7 +194,7 @@ test.each([
 });
 
 test('an answer without end is given up', async () => {
-  const response = await client.request({ url: `${base()}/endless` });
+  const response = await client.request({ url: `${baseUrl()}/endless` });
   await expect(response.text()).rejects.toThrow('too long');
 });
 

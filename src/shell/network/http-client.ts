@@ -19,9 +19,9 @@ export interface HttpClientParts {
   userAgent(): string;
 }
 
-const MOST_REDIRECTS = 20;
-/** Bytes of the longest answer that is read whole. A packed one of a megabyte could fill the memory. */
-const LONGEST_ANSWER = 128 * 1024 * 1024;
+const MAX_REDIRECTS = 20;
+/** The longest answer that is read whole. A packed one of a megabyte could fill the memory. */
+const MAX_ANSWER_BYTES = 128 * 1024 * 1024;
 /** How often a request is repeated: so many idle connections to one service may have been closed at the same time. */
 const MAX_REPEATS = 5;
 
@@ -66,42 +66,42 @@ export class HttpClient {
     let hop: Hop = {
       url: request.url,
       method: request.method?.toUpperCase() ?? 'GET',
-      headers: lowerCase(request.headers ?? {}),
+      headers: toLowerCaseNames(request.headers ?? {}),
       body: request.body,
     };
-    for (let count = 0; count <= MOST_REDIRECTS; count += 1) {
+    for (let redirectCount = 0; redirectCount <= MAX_REDIRECTS; redirectCount += 1) {
       const details = detailsOf(id, hop);
       const departure = await this.parts.hooks.decideDeparture(details, hop.headers);
-      if (departure.cancel) throw this.failure(details, 'net::ERR_BLOCKED_BY_CLIENT');
+      if (departure.cancel) throw this.reportFailure(details, 'net::ERR_BLOCKED_BY_CLIENT');
       if (departure.redirectURL) {
         hop = { ...hop, url: departure.redirectURL };
         continue;
       }
-      const headers = lowerCase(departure.requestHeaders ?? hop.headers);
-      const response = await this.send({ ...hop, headers }, details, usesCookies(request, hop.url), signal);
+      const headers = toLowerCaseNames(departure.requestHeaders ?? hop.headers);
+      const response = await this.send({ ...hop, headers }, details, mayUseCookies(request, hop.url), signal);
       const next = nextHop(hop, response);
       // A far host may not redirect to a program nearby: a page may have asked, and would read the answer.
       if (next && (await redirectsNearby(hop.url, next.url)))
-        throw this.failure(details, 'net::ERR_UNSAFE_REDIRECT');
+        throw this.reportFailure(details, 'net::ERR_UNSAFE_REDIRECT');
       if (!next) {
-        this.parts.hooks.completed(details, response.status, false);
+        this.parts.hooks.reportCompletion(details, response.status, false);
         return toHttpResponse(response, hop.url);
       }
       await response.body?.cancel();
       hop = next;
     }
-    throw this.failure(detailsOf(id, hop), 'net::ERR_TOO_MANY_REDIRECTS');
+    throw this.reportFailure(detailsOf(id, hop), 'net::ERR_TOO_MANY_REDIRECTS');
   }
 
   private async send(
     hop: Hop,
     details: RequestDetails,
-    withCookies: boolean,
+    usesCookies: boolean,
     signal: AbortSignal | undefined,
   ): Promise<Response> {
     const { map, cookies, hooks } = this.parts;
-    const isOwn = map.isOwn(hop.url);
-    const hasCookies = withCookies && !isOwn && cookies.isReady;
+    const isClientAddress = map.isClientAddress(hop.url);
+    const hasCookies = usesCookies && !isClientAddress && cookies.isReady;
     const headers: Record<string, string> = { 'user-agent': this.parts.userAgent(), ...hop.headers };
     const cookie = hasCookies
       ? joinCookies(headers.cookie ?? '', await cookies.headerFor(hop.url))
@@ -110,21 +110,21 @@ export class HttpClient {
     if (cookie) headers.cookie = Buffer.from(cookie).toString('latin1');
     let response: Response;
     try {
-      const url = isOwn ? await this.parts.bodyUrlOf(map.fromEngine(hop.url)) : hop.url;
+      const url = isClientAddress ? await this.parts.bodyUrlOf(map.fromEngine(hop.url)) : hop.url;
       const { method, body } = hop;
       const init: RequestInit = { method, headers, body: body as BodyInit, redirect: 'manual', signal };
       response = await withSystemAuthorities(() => fetchWithRepeats(url, init));
     } catch (cause) {
-      throw this.failure(details, errorName(cause), cause);
+      throw this.reportFailure(details, errorNameOf(cause), cause);
     }
-    const lines = await hooks.cookiesToStore(details, response.status, headerLists(response));
+    const lines = await hooks.decideCookies(details, response.status, toHeaderLists(response));
     if (hasCookies && lines.length > 0)
       await cookies.storeLines(lines, hop.url, response.headers.get('date') ?? undefined);
     return response;
   }
 
-  private failure(details: RequestDetails, error: string, cause?: unknown): ShellError {
-    this.parts.hooks.failed(details, error, false);
+  private reportFailure(details: RequestDetails, error: string, cause?: unknown): ShellError {
+    this.parts.hooks.reportFailure(details, error, false);
     const kind = error === 'net::ERR_TIMED_OUT' ? 'timeout' : 'refused';
     // Error messages are logged, and the query of an address may contain a secret.
     const [path] = details.url.split(/[?#]/);
@@ -164,48 +164,48 @@ function detailsOf(id: string, { url, method, headers }: Hop): RequestDetails {
   return { id, url, method, resourceType: 'other', referrer, page: null, frame: null, timestamp: Date.now() };
 }
 
-const usesCookies = ({ cookies = true }: HttpRequest, url: string): boolean =>
+const mayUseCookies = ({ cookies = true }: HttpRequest, url: string): boolean =>
   typeof cookies === 'function' ? cookies(url) : cookies;
 
 function signalFor({ timeout, signal }: HttpRequest): AbortSignal | undefined {
   if (!timeout) return signal;
-  const limit = AbortSignal.timeout(timeout);
-  return signal ? AbortSignal.any([signal, limit]) : limit;
+  const timeoutSignal = AbortSignal.timeout(timeout);
+  return signal ? AbortSignal.any([signal, timeoutSignal]) : timeoutSignal;
 }
 
-const lowerCase = (headers: Record<string, string>): Record<string, string> =>
+const toLowerCaseNames = (headers: Record<string, string>): Record<string, string> =>
   Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
 
-function headerLists(response: Response): Record<string, string[]> {
+function toHeaderLists(response: Response): Record<string, string[]> {
   const lists = Object.fromEntries([...response.headers].map(([name, value]) => [name, [value]]));
   const cookies = response.headers.getSetCookie();
   return cookies.length > 0 ? { ...lists, 'set-cookie': cookies } : lists;
 }
 
-/** Of two cookies with one name the newer counts. */
+/** Joins two "Cookie" headers. If both have a cookie of the same name, the newer one counts. */
 export function joinCookies(older: string, newer: string): string {
-  const pairs = (text: string) =>
+  const pairsIn = (text: string) =>
     text
       .split(';')
       .map(pair => pair.trim())
       .filter(Boolean);
   const nameOf = (pair: string) => pair.split('=', 1)[0];
-  const newerPairs = pairs(newer);
+  const newerPairs = pairsIn(newer);
   const names = new Set(newerPairs.map(nameOf));
-  return [...newerPairs, ...pairs(older).filter(pair => !names.has(nameOf(pair)))].join('; ');
+  return [...newerPairs, ...pairsIn(older).filter(pair => !names.has(nameOf(pair)))].join('; ');
 }
 
 /** Where a redirect leads, or nothing for a last answer. */
 function nextHop(hop: Hop, { status, headers }: Pick<Response, 'status' | 'headers'>): Hop | null {
-  const next = redirectOf(status, headers.get('location'), hop.url);
-  if (!next) return null;
+  const target = redirectOf(status, headers.get('location'), hop.url);
+  if (!target) return null;
   // Some servers lead to their plain http address. There anybody in the same network could answer, also with request rules that
   // send the student's pages to him.
-  if (hop.url.startsWith('https:')) next.protocol = 'https:';
-  const url = next.href;
+  if (hop.url.startsWith('https:')) target.protocol = 'https:';
+  const url = target.href;
   const { authorization: _secret, cookie: _cookies, ...publicHeaders } = hop.headers;
   // Cookies and authorization are for the first host only.
-  const isSameOrigin = next.origin === new URL(hop.url).origin;
+  const isSameOrigin = target.origin === new URL(hop.url).origin;
   const nextHeaders = isSameOrigin ? hop.headers : publicHeaders;
   const becomesGet = status === 303 ? hop.method !== 'HEAD' : status < 303 && hop.method === 'POST';
   if (!becomesGet) return { ...hop, url, headers: nextHeaders };
@@ -219,7 +219,7 @@ async function readBody(response: Response): Promise<Uint8Array> {
   let length = 0;
   for await (const piece of body ?? []) {
     length += piece.length;
-    if (length > LONGEST_ANSWER) throw new ShellError('refused', 'the answer is too long');
+    if (length > MAX_ANSWER_BYTES) throw new ShellError('refused', 'the answer is too long');
     pieces.push(piece);
   }
   return Buffer.concat(pieces);
@@ -253,7 +253,7 @@ const ERROR_NAMES: Record<string, string> = {
 };
 
 /** The engine's names for what went wrong, as the hooks know them from pages. */
-function errorName(error: unknown): string {
+function errorNameOf(error: unknown): string {
   const { name, cause, code } = error as { name?: string; code?: string; cause?: { code?: string } };
   if (name === 'TimeoutError') return 'net::ERR_TIMED_OUT';
   if (name === 'AbortError') return 'net::ERR_ABORTED';

@@ -9,13 +9,13 @@ import { AnswerCookies } from './answer-cookies';
 import type { CookieStore } from './cookie-store';
 import { DocumentAnswers } from './document-answers';
 import type { HeaderList } from './document-headers';
-import { forbidsFraming, frameableIn } from './framing';
+import { addFrameAncestor, forbidsFraming } from './framing';
 import type { HookChain } from './hook-chain';
 import { LastRequests } from './last-requests';
 import { MovedRequests } from './moved-requests';
 import { OpenRequests } from './open-requests';
 import type { PageFinder, ReservedHandler } from './page-finder';
-import { answerWith, BLOCK, CONTINUE, type Decision, type Paused, STAY } from './paused-request';
+import { answerWith, BLOCK, CONTINUE, type Decision, type PausedRequest, STAY } from './paused-request';
 import { RequestReader } from './request-reader';
 import { addForm, readForm, type SentForm } from './sent-form';
 
@@ -27,7 +27,7 @@ export interface InterceptionParts {
   finder: PageFinder;
   /** Where the engine gets the body of an own address. */
   bodyUrlOf(address: string): string;
-  reserved: ReadonlyMap<string, ReservedHandler>;
+  reservedHandlers: ReadonlyMap<string, ReservedHandler>;
   /** Loads an own address in a frame; the engine itself cannot navigate there. */
   navigate(session: EngineSession, frameId: string, address: string): void;
   isOwnPage(url: string): boolean;
@@ -68,7 +68,7 @@ export class Interception {
   private readonly answerCookies: AnswerCookies;
   private readonly requests: OpenRequests;
   private readonly reader: RequestReader;
-  private readonly documents: DocumentAnswers;
+  private readonly documentAnswers: DocumentAnswers;
   private readonly lastRequests: LastRequests;
 
   constructor(private readonly parts: InterceptionParts) {
@@ -76,7 +76,7 @@ export class Interception {
     this.answerCookies = new AnswerCookies(parts);
     this.requests = new OpenRequests(parts, this.answerCookies);
     this.reader = new RequestReader(parts, this.requests);
-    this.documents = new DocumentAnswers(parts, this.requests);
+    this.documentAnswers = new DocumentAnswers(parts, this.requests);
     this.lastRequests = new LastRequests(parts, this.reader, this.requests, (session, event, reporter) =>
       this.onPaused(session, event, reporter),
     );
@@ -105,7 +105,7 @@ export class Interception {
   }
 
   /** `reporter`: the session that has reported the request. It isn't always that of the page. */
-  private async onPaused(session: EngineSession, event: Paused, reporter = session): Promise<void> {
+  private async onPaused(session: EngineSession, event: PausedRequest, reporter = session): Promise<void> {
     const { requestId, request, responseStatusCode, responseErrorReason } = event;
     const isAnswer = responseStatusCode !== undefined || responseErrorReason !== undefined;
     try {
@@ -122,24 +122,24 @@ export class Interception {
   }
 
   /** Reserved hosts come first, then what the frame and the address demand. The hooks decide about the rest. */
-  private async decideOnRequest(session: EngineSession, paused: Paused): Promise<Decision> {
+  private async decideOnRequest(session: EngineSession, paused: PausedRequest): Promise<Decision> {
     const event = this.withForm(paused);
-    const reserved = this.parts.reserved.get(hostOf(event.request.url));
-    if (reserved) return this.answerReserved(reserved, session, event);
+    const reservedHandler = this.parts.reservedHandlers.get(hostOf(event.request.url));
+    if (reservedHandler) return this.answerReserved(reservedHandler, session, event);
     return this.decideWithoutHooks(session, event) ?? this.askHooks(session, event);
   }
 
   /** The paused request, with the form that a nested frame sends by it. */
-  private withForm(event: Paused): Paused {
+  private withForm(event: PausedRequest): PausedRequest {
     if (event.resourceType !== 'Document') return event;
     const { map, finder } = this.parts;
-    const redirected = this.requests.of(event)?.form;
-    const form = redirected ?? finder.frames.takeForm(event.frameId, map.fromEngine(event.request.url));
+    const redirectedForm = this.requests.of(event)?.form;
+    const form = redirectedForm ?? finder.frames.takeForm(event.frameId, map.fromEngine(event.request.url));
     return form ? addForm(event, form) : event;
   }
 
   /** Undefined if the hooks are to decide. */
-  private decideWithoutHooks(session: EngineSession, event: Paused): Decision | undefined {
+  private decideWithoutHooks(session: EngineSession, event: PausedRequest): Decision | undefined {
     const { finder, map } = this.parts;
     const { request, frameId, resourceType } = event;
     // A player that seeks sends its next requests to the address where the first one ended up. It can't do that for
@@ -156,7 +156,7 @@ export class Interception {
     }
     // A page names the plain host of a scheme in the addresses of its frames, but each folder of the disk has a host
     // of its own.
-    const address = map.toEngineWithin(this.viewAround(session, frameId), map.fromEngine(request.url));
+    const address = map.toEngineWithin(this.viewUrlAround(session, frameId), map.fromEngine(request.url));
     return hostOf(address) === hostOf(request.url) ? undefined : this.redirect(address);
   }
 
@@ -164,7 +164,7 @@ export class Interception {
    * The address of the page around this frame, if that page lies in a view. One that fills its window may be a
    * classroom, which must stay out of its frames' reach.
    */
-  private viewAround(session: EngineSession, frameId: string): string {
+  private viewUrlAround(session: EngineSession, frameId: string): string {
     const requester = this.parts.finder.findRequester(frameId, session);
     const isNested = requester?.page?.kind === 'view' && !requester.frame.isMainFrame;
     return (isNested && requester.frame.around[0]) || '';
@@ -174,26 +174,26 @@ export class Interception {
    * Adds the headers that the engine has left out, and asks the hooks. They may block the request, redirect it, or change its
    * headers.
    */
-  private async askHooks(session: EngineSession, event: Paused): Promise<Decision> {
+  private async askHooks(session: EngineSession, event: PausedRequest): Promise<Decision> {
     const { request } = event;
     const isDocument = event.resourceType === 'Document';
     const documentUrl = isDocument ? this.parts.map.fromEngine(request.url) : undefined;
     const details = this.reader.read(event, session, documentUrl);
     if (isDocument && !this.parts.isOwnPage(details.url)) this.lastRequests.watch();
-    const move = this.moves.moveOf(details, event.networkId ?? event.redirectedRequestId ?? '');
+    const move = this.moves.takeMove(details, event.networkId ?? event.redirectedRequestId ?? '');
     // The engine leaves out the cookies of a moved request, and the client adds them.
     const hasCookies = Boolean(move ?? request.headers.Cookie);
     if (event.networkId && !event.requester) this.requests.add(event.networkId, details, session, hasCookies);
     const openRequest = this.requests.of(event);
     const addedHeaders: Record<string, string> = {
-      ...(!isDocument && this.originOf(details)),
-      ...move?.identity,
+      ...(!isDocument && this.originHeaderFor(details)),
+      ...move?.identityHeaders,
     };
     const headers: Record<string, string> = { ...addedHeaders, ...request.headers };
     // When a server redirects a call to another host, the engine makes "null" of an added "Origin". Many servers refuse that.
     if (!isDocument && headers.Origin === 'null') delete headers.Origin;
     if (addedHeaders.Cookie !== undefined)
-      headers.Cookie = await this.moves.withHostCookies(addedHeaders.Cookie, details.url);
+      headers.Cookie = await this.moves.addHostCookies(addedHeaders.Cookie, details.url);
     const departure = await this.parts.hooks.decideDeparture(details, headers);
     const { cancel, redirectURL, requestHeaders } = departure;
     // Only the page's own session tells where the connection goes.
@@ -219,18 +219,18 @@ export class Interception {
    * request keeps those that it has.
    */
   private sendOn(
-    { resourceType, form }: Paused,
+    { resourceType, form }: PausedRequest,
     { url, page }: RequestDetails,
     headers: Record<string, string> | undefined,
     refuseNearby: boolean | undefined,
   ): Decision {
     const isDocument = resourceType === 'Document';
     const newHeaders = headers && isDocument ? withUserAgent(headers, page) : headers;
-    const isOwn = this.parts.map.isOwn(url);
+    const isClientAddress = this.parts.map.isClientAddress(url);
     const changes = {
-      ...(isOwn && { url: this.parts.bodyUrlOf(url) }),
+      ...(isClientAddress && { url: this.parts.bodyUrlOf(url) }),
       // The client's own answers bring no cookies to wait for.
-      ...(isOwn && !isDocument && { interceptResponse: false }),
+      ...(isClientAddress && !isDocument && { interceptResponse: false }),
       ...(refuseNearby && { interceptResponse: true }),
       ...(form && { method: 'POST', postData: form.postData }),
       ...(newHeaders && { headers: toHeaderList(newHeaders, form) }),
@@ -243,13 +243,13 @@ export class Interception {
    * because pages may call everywhere. Calls from or to the service that go to another host stay without: servers there may
    * refuse sites that they don't know.
    */
-  private originOf(request: RequestDetails): { Origin: string } | undefined {
+  private originHeaderFor(request: RequestDetails): { Origin: string } | undefined {
     const { url, referrer, frame, isOfWorker } = request;
     if (/^(GET|HEAD)$/.test(request.method)) return undefined;
     // The frame's address may already be the next page's, and doesn't tell whether a nested page is kept apart from its site
     // ("sandbox"). The referrer is right, but some pages hide it. Then the address does for calls to the page's own server.
-    const page = referrer || (frame?.isMainFrame && !isOfWorker ? frame.url : '');
-    const origin = URL.canParse(page) ? new URL(page).origin : 'null';
+    const pageUrl = referrer || (frame?.isMainFrame && !isOfWorker ? frame.url : '');
+    const origin = URL.canParse(pageUrl) ? new URL(pageUrl).origin : 'null';
     const isBetweenStrangers = referrer !== '' && ![referrer, url].some(this.parts.isOwnPage);
     const isExpected = origin === new URL(url).origin || isBetweenStrangers;
     return isExpected && origin !== 'null' ? { Origin: origin } : undefined;
@@ -270,7 +270,7 @@ export class Interception {
   private async answerReserved(
     handler: ReservedHandler,
     session: EngineSession,
-    { request, frameId }: Paused,
+    { request, frameId }: PausedRequest,
   ): Promise<Decision> {
     const { method, headers } = request;
     const url = new URL(request.url);
@@ -281,18 +281,18 @@ export class Interception {
     return ['Fetch.fulfillRequest', { responseCode: answer.status ?? 200, responseHeaders, body }];
   }
 
-  private async decideOnAnswer(session: EngineSession, event: Paused): Promise<Decision> {
+  private async decideOnAnswer(session: EngineSession, event: PausedRequest): Promise<Decision> {
     const { responseStatusCode: status = 0, responseHeaders = [] } = event;
     const openRequest = this.requests.of(event);
     // The engine may report the cookies just after it has paused the answer, but does so before it answers a later call.
-    if (openRequest && !openRequest.cookies) await session.send('Target.getTargetInfo');
-    await openRequest?.cookies;
+    if (openRequest && !openRequest.whenCookiesStored) await session.send('Target.getTargetInfo');
+    await openRequest?.whenCookiesStored;
     if (openRequest?.nearbyCheck && (await within(openRequest.nearbyCheck, HEADERS_LIMIT_MS))) return BLOCK;
     if (event.resourceType !== 'Document') {
       if (!isServiceWorker(session) || !forbidsFraming(responseHeaders)) return CONTINUE;
-      return answerWith(status, frameableIn(`http://${HOST_NAME}:*`, responseHeaders));
+      return answerWith(status, addFrameAncestor(`http://${HOST_NAME}:*`, responseHeaders));
     }
-    return this.documents.decide(session, event, openRequest);
+    return this.documentAnswers.decide(session, event, openRequest);
   }
 
   /**
@@ -301,8 +301,8 @@ export class Interception {
    */
   private onPasswordWanted(session: EngineSession, event: Protocol.Fetch.AuthRequiredEvent): void {
     const { url, frame } = this.reader.read(event, session);
-    const pages = [url, frame?.url ?? '', ...(frame?.around ?? [])].filter(Boolean);
-    const isAllowed = event.authChallenge.source === 'Proxy' || pages.every(this.parts.isOwnPage);
+    const urls = [url, frame?.url ?? '', ...(frame?.around ?? [])].filter(Boolean);
+    const isAllowed = event.authChallenge.source === 'Proxy' || urls.every(this.parts.isOwnPage);
     const response = isAllowed ? 'Default' : 'CancelAuth';
     // The page may have given the request up meanwhile.
     session

@@ -4,7 +4,7 @@ import { pagesOf } from './frame-pages';
 import type { InterceptionParts } from './interception';
 import type { OpenRequests } from './open-requests';
 import type { Requester } from './page-finder';
-import type { Paused } from './paused-request';
+import type { PausedRequest } from './paused-request';
 import type { RequestReader } from './request-reader';
 
 /** The page that has sent a request, and the session that reported the page at that time. */
@@ -28,7 +28,11 @@ export class LastRequests {
     private readonly parts: Pick<InterceptionParts, 'browser' | 'finder' | 'bodyUrlOf' | 'isOwnPage'>,
     private readonly reader: RequestReader,
     private readonly requests: OpenRequests,
-    private readonly decide: (sender: EngineSession, event: Paused, reporter: EngineSession) => Promise<void>,
+    private readonly decide: (
+      sender: EngineSession,
+      event: PausedRequest,
+      reporter: EngineSession,
+    ) => Promise<void>,
   ) {
     parts.browser.on('Fetch.requestPaused', event => this.onPaused(event));
   }
@@ -45,10 +49,10 @@ export class LastRequests {
    * ended before it, or a server redirects the request when the frame already shows another page. That session then takes
    * the other page for the sender.
    */
-  private onPaused(event: Paused): void {
+  private onPaused(event: PausedRequest): void {
     const { browser } = this.parts;
     // A server's redirect counts as sent by the page that has asked that server.
-    const sender = this.senders.get(event.redirectedRequestId ?? '') ?? this.strangerBehind(event);
+    const sender = this.senders.get(event.redirectedRequestId ?? '') ?? this.findStranger(event);
     if (sender) keepLatest(this.senders, event.requestId, sender);
     // The first decision sends requests for own addresses to the client's server. No page can send them there itself.
     const isForBody = event.request.url.startsWith(this.parts.bodyUrlOf(''));
@@ -58,7 +62,7 @@ export class LastRequests {
   }
 
   /** The sender, if a stranger's page has a hand in the request. */
-  private strangerBehind(event: Paused): Sender | undefined {
+  private findStranger(event: PausedRequest): Sender | undefined {
     const { finder, isOwnPage } = this.parts;
     const session = finder.frames.sessionOf(event.frameId);
     if (!session || event.resourceType === 'Document') return undefined;

@@ -9,7 +9,7 @@ interface Move {
   host: string;
   isSecure: boolean;
   /** The headers that identify the student. */
-  identity?: Record<string, string>;
+  identityHeaders?: Record<string, string>;
 }
 
 /**
@@ -28,16 +28,16 @@ export class MovedRequests {
 
   /** Called when a hook sends the request, which has these headers, to another address. */
   async add(request: RequestDetails, headers: Record<string, string>, address: string): Promise<void> {
-    const identity = await this.identityIn(request, headers);
+    const identityHeaders = await this.readIdentityHeaders(request, headers);
     const { host, protocol } = new URL(address);
-    keepLatest(this.moves, request.id, { host, isSecure: protocol === 'https:', identity });
+    keepLatest(this.moves, request.id, { host, isSecure: protocol === 'https:', identityHeaders });
   }
 
   /**
    * The headers that identify the student in this request. A call that a rule moves to another host of the service
    * still needs them.
    */
-  private async identityIn(
+  private async readIdentityHeaders(
     { url, resourceType }: RequestDetails,
     headers: Record<string, string>,
   ): Promise<Record<string, string> | undefined> {
@@ -50,7 +50,7 @@ export class MovedRequests {
    * How the request came to this host, if a hook has moved it here. That holds while the host redirects it to itself.
    * `lastId` is the id that it had before it was redirected.
    */
-  moveOf({ id, url }: RequestDetails, lastId: string): Move | undefined {
+  takeMove({ id, url }: RequestDetails, lastId: string): Move | undefined {
     const move = this.moves.get(lastId);
     this.moves.delete(lastId);
     const { host, protocol } = new URL(url);
@@ -58,14 +58,14 @@ export class MovedRequests {
     this.moves.set(id, move);
     // Some servers lead to their plain http address, and from there back to https. On that way anybody in the same network
     // could read the session, so only the cookies of the plain address are sent.
-    return move.isSecure && protocol === 'http:' ? { ...move, identity: { Cookie: '' } } : move;
+    return move.isSecure && protocol === 'http:' ? { ...move, identityHeaders: { Cookie: '' } } : move;
   }
 
   /**
    * Joins the cookies that a moved request brings with those of its new host, which are newer. The engine adds none
    * to a request that already has a "Cookie" header.
    */
-  async withHostCookies(movedCookies: string, url: string): Promise<string> {
+  async addHostCookies(movedCookies: string, url: string): Promise<string> {
     return joinCookies(movedCookies, await this.cookies.headerFor(url));
   }
 }

@@ -4,7 +4,7 @@ import type { AddressMap } from './address-map';
 import { schemeOf } from './address-map';
 import type { OpenSessions } from './open-sessions';
 
-const ATTEMPTS = 25;
+const MAX_ATTEMPTS = 25;
 const PAUSE_MS = 20;
 
 /**
@@ -13,7 +13,7 @@ const PAUSE_MS = 20;
  */
 export class OwnNavigation {
   /** Frames whose latest navigation leads to an address of the client's schemes. */
-  private readonly underway = new Set<string>();
+  private readonly framesUnderway = new Set<string>();
 
   constructor(
     private readonly map: AddressMap,
@@ -24,18 +24,18 @@ export class OwnNavigation {
     engine.onSession(async session => {
       if (session.target.type !== 'page' && session.target.type !== 'iframe') return;
       session.on('Page.frameRequestedNavigation', ({ url, frameId, disposition }) => {
-        if (disposition === 'currentTab' && this.isOwn(url)) this.navigate(session, frameId, url);
+        if (disposition === 'currentTab' && this.hasClientScheme(url)) this.navigate(session, frameId, url);
       });
       session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
-        if (this.isOwn(url)) this.underway.add(frameId);
-        else this.underway.delete(frameId);
+        if (this.hasClientScheme(url)) this.framesUnderway.add(frameId);
+        else this.framesUnderway.delete(frameId);
       });
-      session.on('Page.frameDetached', ({ frameId }) => this.underway.delete(frameId));
+      session.on('Page.frameDetached', ({ frameId }) => this.framesUnderway.delete(frameId));
       await session.send('Page.enable');
     });
   }
 
-  private isOwn(url: string): boolean {
+  private hasClientScheme(url: string): boolean {
     return this.map.declaredSchemes.includes(schemeOf(url));
   }
 
@@ -47,15 +47,15 @@ export class OwnNavigation {
 
   private async load(session: EngineSession, frameId: string, address: string): Promise<void> {
     // A frame with a process of its own is reached through its own session only.
-    const owner = this.sessions.ofFrame(frameId) ?? session;
+    const frameSession = this.sessions.ofFrame(frameId) ?? session;
     const url = this.map.toEngine(address);
-    for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
-      const { errorText } = await owner.send('Page.navigate', { url, frameId });
+    for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
+      const { errorText } = await frameSession.send('Page.navigate', { url, frameId });
       if (errorText !== 'net::ERR_ABORTED') return;
       await delay(PAUSE_MS);
       // The engine's own attempt to load the address fails, and aborts this one if it comes later: then try again. If
       // the frame has gone elsewhere since, the newer navigation counts.
-      if (!this.underway.has(frameId)) return;
+      if (!this.framesUnderway.has(frameId)) return;
     }
   }
 }

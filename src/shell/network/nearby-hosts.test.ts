@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { HookChain } from './hook-chain';
 
-const addresses = vi.hoisted(() => ({ list: [] as string[], lookedUp: [] as string[] }));
+const dns = vi.hoisted(() => ({ addresses: [] as string[], lookedUpHosts: [] as string[] }));
 vi.mock('node:dns/promises', () => ({
   lookup: async (host: string) => {
-    addresses.lookedUp.push(host);
+    dns.lookedUpHosts.push(host);
     if (host.includes('silent')) await new Promise(() => {});
-    return addresses.list.map(address => ({ address, family: address.includes(':') ? 6 : 4 }));
+    return dns.addresses.map(address => ({ address, family: address.includes(':') ? 6 : 4 }));
   },
   Resolver: class {
     resolve4 = async (host: string) => (host.startsWith('known') ? ['93.184.215.14'] : []);
@@ -25,8 +25,8 @@ test.each([
   [['::ffff:10.0.0.1'], true],
   [['fd00::1'], true],
   [['fe80::1'], true],
-])('a request limited to remote hosts is refused if its host is at %j: %s', async (list, isRefused) => {
-  addresses.list = list;
+])('a request limited to remote hosts is refused if its host is at %j: %s', async (addresses, isRefused) => {
+  dns.addresses = addresses;
   const hooks = new HookChain();
   const depart = () => hooks.decideDeparture({ url: 'http://any.example/' } as never, {});
   expect((await depart()).cancel).toBeUndefined();
@@ -35,13 +35,13 @@ test.each([
 });
 
 test("names of pages take only one of the client's two places for lookups", async () => {
-  addresses.lookedUp = [];
+  dns.lookedUpHosts = [];
   const hooks = new HookChain();
   hooks.onBeforeRequest(() => ({ refuseNearby: true }));
   for (const host of ['silent.example', 'silent.example', 'silent2.example', 'any.example'])
     void hooks.decideDeparture({ url: `http://${host}/` } as never, {});
   await new Promise(resolve => setTimeout(resolve, 50));
-  expect(addresses.lookedUp).toEqual(['silent.example']);
+  expect(dns.lookedUpHosts).toEqual(['silent.example']);
   // They hold up neither a name that the name servers know nor an address without a name.
   for (const host of ['known.example', '93.184.215.14'])
     expect((await hooks.decideDeparture({ url: `http://${host}/` } as never, {})).cancel).toBeUndefined();

@@ -31,10 +31,10 @@ export class ShellNetwork implements Network {
   readonly schemes: SchemeHandlers;
   private readonly files = new AllowedFiles();
   private readonly sessions = new OpenSessions();
-  private readonly reserved = new Map<string, ReservedHandler>();
-  private readonly server: SchemeServer;
-  private readonly client: HttpClient;
-  private readonly settings = { dns: null as { mode: string; templates: string } | null, netLog: '' };
+  private readonly reservedHandlers = new Map<string, ReservedHandler>();
+  private readonly schemeServer: SchemeServer;
+  private readonly httpClient: HttpClient;
+  private readonly settings = { dns: null as { mode: string; templates: string } | null, netLogPath: '' };
   private ownPages: OwnPages = { includes: () => true, domains: () => [] };
   private engine: Engine | null = null;
 
@@ -43,14 +43,14 @@ export class ShellNetwork implements Network {
     private readonly map: AddressMap = addressMap,
   ) {
     this.schemes = new SchemeHandlers(map);
-    this.server = new SchemeServer(address => this.answerOwn(address));
-    this.client = new HttpClient({
+    this.schemeServer = new SchemeServer(address => this.answerClientAddress(address));
+    this.httpClient = new HttpClient({
       map,
       hooks: this.hooks,
       cookies: this.cookies,
       bodyUrlOf: async address => {
-        await this.server.start();
-        return this.server.bodyUrlOf(address);
+        await this.schemeServer.start();
+        return this.schemeServer.bodyUrlOf(address);
       },
       userAgent: () => owner.userAgent(),
     });
@@ -62,14 +62,14 @@ export class ShellNetwork implements Network {
     preferences: Record<string, unknown>;
     localState: Record<string, unknown>;
   }> {
-    const port = await this.server.start();
+    const port = await this.schemeServer.start();
     // Requests for the client's own pages stay on this computer and must not go to a proxy.
     const switches: [string, string][] = [['proxy-bypass-list', `127.0.0.1:${port}`]];
     const allowedToService = Object.fromEntries(
       this.ownPages.domains().map(domain => [`[*.]${domain},*`, { setting: 1 }]),
     );
-    const { netLog } = this.settings;
-    if (netLog) switches.push(['log-net-log', netLog], ['net-log-capture-mode', 'Default']);
+    const { netLogPath } = this.settings;
+    if (netLogPath) switches.push(['log-net-log', netLogPath], ['net-log-capture-mode', 'Default']);
     return {
       switches,
       preferences: {
@@ -107,8 +107,8 @@ export class ShellNetwork implements Network {
       hooks: this.hooks,
       cookies: this.cookies,
       finder,
-      reserved: this.reserved,
-      bodyUrlOf: address => this.server.bodyUrlOf(address),
+      reservedHandlers: this.reservedHandlers,
+      bodyUrlOf: address => this.schemeServer.bodyUrlOf(address),
       navigate: (session, frameId, address) => navigation.navigate(session, frameId, address),
       isOwnPage: url => this.isOwnPage(url),
       certificateRefused: (details, error) => this.owner.certificateRefused(details, error),
@@ -120,7 +120,7 @@ export class ShellNetwork implements Network {
 
   /** Requests to this https host never leave the client: the handler answers them, without hooks. */
   reserve(host: string, handler: ReservedHandler): void {
-    this.reserved.set(host, handler);
+    this.reservedHandlers.set(host, handler);
   }
 
   allowFiles(folder: string): void {
@@ -141,7 +141,7 @@ export class ShellNetwork implements Network {
   }
 
   request(request: HttpRequest): Promise<HttpResponse> {
-    return this.client.request(request);
+    return this.httpClient.request(request);
   }
 
   clearCache(): Promise<void> {
@@ -162,34 +162,35 @@ export class ShellNetwork implements Network {
     return JSON.stringify(this.settings.dns) === JSON.stringify(dns);
   }
 
-  startNetLog(file: string): boolean {
-    if (!this.engine) this.settings.netLog = file;
-    return this.settings.netLog === file;
+  startNetLog(path: string): boolean {
+    if (!this.engine) this.settings.netLogPath = path;
+    return this.settings.netLogPath === path;
   }
 
-  private async answerOwn(address: string): Promise<SchemeAnswer> {
+  private async answerClientAddress(address: string): Promise<SchemeAnswer> {
     if (!address.startsWith('file:')) return this.schemes.answer(address);
     const path = await this.files.find(address);
     return path === null ? null : { path };
   }
 
   private installShim(engine: Engine): void {
-    const [shim, uploads] = [pageShim(this.map.declaredSchemes), pageUploads()];
-    const script = () => shim + pageGuard(this.map.declaredSchemes, this.ownPages.domains()) + uploads;
+    const [shimScript, uploadsScript] = [pageShim(this.map.declaredSchemes), pageUploads()];
+    const buildScript = () =>
+      shimScript + pageGuard(this.map.declaredSchemes, this.ownPages.domains()) + uploadsScript;
     engine.onSession(async session => {
       const { type } = session.target;
       if (type === 'iframe') {
         let source = '';
-        let addedScript: Promise<{ identifier: string }> | undefined;
+        let addition: Promise<{ identifier: string }> | undefined;
         const install = async () => {
-          if (source === script()) return;
-          source = script();
-          const lastScript = addedScript;
-          addedScript = session.send('Page.addScriptToEvaluateOnNewDocument', { source });
-          const removed = lastScript?.then(id =>
+          if (source === buildScript()) return;
+          source = buildScript();
+          const lastAddition = addition;
+          addition = session.send('Page.addScriptToEvaluateOnNewDocument', { source });
+          const removal = lastAddition?.then(id =>
             session.send('Page.removeScriptToEvaluateOnNewDocument', id),
           );
-          await Promise.all([addedScript, removed]);
+          await Promise.all([addition, removal]);
         };
         // The service can move its pages to another domain at any time.
         session.on('Fetch.requestPaused', ({ resourceType }) => {
@@ -197,7 +198,7 @@ export class ShellNetwork implements Network {
         });
         await install();
       } else if (type.endsWith('worker')) {
-        await session.send('Runtime.evaluate', { expression: script() });
+        await session.send('Runtime.evaluate', { expression: buildScript() });
       }
     });
   }

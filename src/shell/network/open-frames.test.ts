@@ -22,11 +22,11 @@ test('the frames of a page that was left are forgotten, and those of the next pa
   show('deeper', 'old');
   show('page', 'window');
   show('next', 'page');
-  const shown = () => ['page', 'old', 'deeper', 'next'].filter(id => frames.urlOf(id) !== '');
+  const knownIds = () => ['page', 'old', 'deeper', 'next'].filter(id => frames.urlOf(id) !== '');
   // A page that was left may still send requests for a moment.
-  expect(shown()).toEqual(['page', 'old', 'deeper', 'next']);
+  expect(knownIds()).toEqual(['page', 'old', 'deeper', 'next']);
   vi.runAllTimers();
-  expect(shown()).toEqual(['page', 'next']);
+  expect(knownIds()).toEqual(['page', 'next']);
 });
 
 test("a page's last requests are known as its own when its frame shows the next page", () => {
@@ -34,17 +34,17 @@ test("a page's last requests are known as its own when its frame shows the next 
   const show = (url: string, process: string) => {
     events.emit('Page.frameNavigated', { frame: { id: 'page', parentId: 'window', url } });
     // The next page's own first requests may be paused before this.
-    const leftBefore = frames.formerUrlsOfProcess('page', `${process}.1`);
+    const urlsBefore = frames.formerUrlsOfProcess('page', `${process}.1`);
     events.emit('Network.requestWillBeSent', { requestId: `${process}.1` });
-    return [leftBefore, frames.formerUrlsOfProcess('page', `${process}.2`)];
+    return [urlsBefore, frames.formerUrlsOfProcess('page', `${process}.2`)];
   };
-  const none = [[], []];
-  expect(show('https://stranger.test/', '7')).toEqual(none);
+  const noUrls = [[], []];
+  expect(show('https://stranger.test/', '7')).toEqual(noUrls);
   events.emit('Page.frameAttached', { frameId: 'inner', parentFrameId: 'page' });
-  expect(show('chrome-error://chromewebdata/', '8')).toEqual(none);
-  expect(show('data:text/html,wait', '8')).toEqual(none);
-  expect(show('https://pay.school.test/', '8')).toEqual(none);
-  expect(show('https://school.test/', '8')).toEqual(none);
+  expect(show('chrome-error://chromewebdata/', '8')).toEqual(noUrls);
+  expect(show('data:text/html,wait', '8')).toEqual(noUrls);
+  expect(show('https://pay.school.test/', '8')).toEqual(noUrls);
+  expect(show('https://school.test/', '8')).toEqual(noUrls);
   expect(['page', 'inner'].map(id => frames.formerUrlsOfProcess(id, '7.3'))).toEqual([
     ['https://stranger.test/'],
     ['https://stranger.test/'],

@@ -20,9 +20,9 @@ interface ShownPage {
 }
 
 interface OpenFrame extends ShownPage {
-  parent: string;
+  parentId: string;
   /** What the frame showed before, in which process, and until when. */
-  formerPages: (ShownPage & { process?: string; leftAt: number })[];
+  formerPages: (ShownPage & { processId?: string; leftAt: number })[];
   navigation?: OutsideNavigation;
 }
 
@@ -34,7 +34,7 @@ const toRequestUrl = (address: string): string =>
   addressMap.fromEngine(addressMap.toEngine(address)).replace(/#.*$/s, '');
 
 /** The ids of a page's requests begin with the id of its process: "9152.7". */
-export const processOf = (requestId = '') => /^\d+(?=\.)/.exec(requestId)?.[0];
+export const processIdOf = (requestId = '') => /^\d+(?=\.)/.exec(requestId)?.[0];
 
 /**
  * Whether the page that has left a frame may share the process of the page that is shown there now. Pages of one site do. A
@@ -59,7 +59,7 @@ export class OpenFrames {
    */
   private readonly expectedDocuments = new Map<string, { documentId: string; url: string }>();
   /** The process of the page that a session reports, once that page has sent a request. */
-  private readonly processes = new WeakMap<EngineSession, string>();
+  private readonly processIds = new WeakMap<EngineSession, string>();
 
   follow(session: EngineSession): void {
     // Also comes for a frame that goes on in the process of the page around it.
@@ -68,11 +68,11 @@ export class OpenFrames {
     );
     session.on('Page.frameNavigated', ({ frame }) => {
       this.onNavigated(session, frame);
-      this.forgetWithin(frame.id, session);
+      this.forgetFramesWithin(frame.id, session);
     });
     session.on('Network.requestWillBeSent', ({ requestId }) => {
-      const process = processOf(requestId);
-      if (process) this.processes.set(session, process);
+      const processId = processIdOf(requestId);
+      if (processId) this.processIds.set(session, processId);
     });
     // Also comes for a document that the frame doesn't show after all.
     session.on('Network.loadingFailed', ({ requestId }) => {
@@ -85,27 +85,27 @@ export class OpenFrames {
       if (frame && originOf(url) === originOf(frame.url)) frame.url = url;
     });
     session.on('Page.frameDetached', ({ frameId, reason }) => {
-      if (reason === 'remove') this.forget(frameId);
+      if (reason === 'remove') this.forgetSoon(frameId);
     });
     session.onClosed(() => {
-      for (const [id, frame] of this.frames) if (frame.session === session) this.forget(id);
+      for (const [id, frame] of this.frames) if (frame.session === session) this.forgetSoon(id);
     });
   }
 
-  private setPage(session: EngineSession, id: string, url: string, parent = ''): void {
+  private setPage(session: EngineSession, id: string, url: string, parentId = ''): void {
     const previous = this.frames.get(id);
-    const process = previous && this.processes.get(previous.session);
+    const processId = previous && this.processIds.get(previous.session);
     const leftPages = previous
-      ? [{ url: previous.url, session: previous.session, process, leftAt: Date.now() }]
+      ? [{ url: previous.url, session: previous.session, processId, leftAt: Date.now() }]
       : [];
     const formerPages = [...leftPages, ...this.recentFormerPages(id)];
-    this.frames.set(id, { url, parent, session, formerPages });
+    this.frames.set(id, { url, parentId, session, formerPages });
   }
 
   private onNavigated(session: EngineSession, frame: Protocol.Page.Frame): void {
     this.setPage(session, frame.id, this.addressOf(frame), frame.parentId);
     this.expectedDocuments.delete(frame.id);
-    if (frame.id === session.target.id) this.processes.delete(session);
+    if (frame.id === session.target.id) this.processIds.delete(session);
   }
 
   expectDocument(id: string, documentId: string, url: string): void {
@@ -117,24 +117,24 @@ export class OpenFrames {
     return this.expectedDocuments.get(id)?.url ?? '';
   }
 
-  /** Takes the frame's document, which the engine hasn't announced, for shown. */
+  /** Treats the frame's document as shown, although the engine hasn't announced it. */
   catchUp(session: EngineSession, frame: Protocol.Page.Frame): void {
-    const expected = this.expectedDocuments.get(frame.id);
+    const expectedDocument = this.expectedDocuments.get(frame.id);
     // Not the engine's address: without web security the page may show any other as its own by now.
-    if (expected?.documentId === frame.loaderId)
-      this.onNavigated(session, { ...frame, url: addressMap.toEngine(expected.url) });
+    if (expectedDocument?.documentId === frame.loaderId)
+      this.onNavigated(session, { ...frame, url: addressMap.toEngine(expectedDocument.url) });
   }
 
   /**
    * Forgets the frames of the last document, whose end the engine doesn't report. Those that another session reports are
    * forgotten when it closes, and may already belong to the next document.
    */
-  private forgetWithin(id: string, session: EngineSession): void {
+  private forgetFramesWithin(id: string, session: EngineSession): void {
     for (const [innerId, frame] of this.frames)
-      if (frame.session === session && innerId !== id && this.isWithin(innerId, id)) this.forget(innerId);
+      if (frame.session === session && innerId !== id && this.isWithin(innerId, id)) this.forgetSoon(innerId);
   }
 
-  private forget(id: string): void {
+  private forgetSoon(id: string): void {
     const frame = this.frames.get(id);
     setTimeout(() => {
       if (this.frames.get(id) !== frame) return;
@@ -161,8 +161,8 @@ export class OpenFrames {
     const rootId = session?.target.id ?? '';
     // Of a frame within a page that has been left, the session may be that page's.
     if (!session || rootId === id || this.sessionOf(rootId) !== session) return false;
-    const process = processOf(requestId);
-    return process !== undefined && process === this.processes.get(session);
+    const processId = processIdOf(requestId);
+    return processId !== undefined && processId === this.processIds.get(session);
   }
 
   /**
@@ -171,15 +171,15 @@ export class OpenFrames {
    * that is shown now don't count, because they share its process.
    */
   formerUrlsOfProcess(id: string, requestId: string | undefined, shownUrl = this.urlOf(id)): string[] {
-    const process = processOf(requestId);
+    const processId = processIdOf(requestId);
     const frame = this.frames.get(id);
-    if (!process || !frame || process === this.processes.get(frame.session)) return [];
+    if (!processId || !frame || processId === this.processIds.get(frame.session)) return [];
     const leftPages = this.recentFormerPages(id).filter(
-      page => page.process === process && !sharesProcess(page.url, shownUrl),
+      page => page.processId === processId && !sharesProcess(page.url, shownUrl),
     );
     return [
       ...leftPages.map(({ url }) => url),
-      ...this.formerUrlsOfProcess(frame.parent, requestId, shownUrl),
+      ...this.formerUrlsOfProcess(frame.parentId, requestId, shownUrl),
     ];
   }
 
@@ -188,13 +188,13 @@ export class OpenFrames {
    * on, only the ones that were left later than `after`.
    */
   formerUrls(id: string, after = 0): string[] {
-    const parent = this.frames.get(id)?.parent;
+    const parentId = this.frames.get(id)?.parentId;
     // Around all others is the host page.
-    if (!parent) return [];
+    if (!parentId) return [];
     const leftPages = this.recentFormerPages(id).filter(
       ({ leftAt, session }) => leftAt > after || session.isClosed,
     );
-    return [...leftPages.map(({ url }) => url), ...this.formerUrls(parent, after)];
+    return [...leftPages.map(({ url }) => url), ...this.formerUrls(parentId, after)];
   }
 
   /** Whether the frame shows a page of this origin, or did so within the last seconds. */
@@ -211,9 +211,9 @@ export class OpenFrames {
   }
 
   /** Notes what has the frame load its next document. Returns a function that forgets it again. */
-  noteNavigation(id: string, { by, to, form }: OutsideNavigation): () => void {
+  noteNavigation(id: string, outsideNavigation: OutsideNavigation): () => void {
     const frame = this.frames.get(id);
-    const navigation = { by, to: toRequestUrl(to), form };
+    const navigation = { ...outsideNavigation, to: toRequestUrl(outsideNavigation.to) };
     if (frame) frame.navigation = navigation;
     return () => {
       if (frame?.navigation === navigation) frame.navigation = undefined;
@@ -244,18 +244,18 @@ export class OpenFrames {
 
   /** Whether a frame is this other one, or lies in it. */
   isWithin(id: string, outerId: string): boolean {
-    const parent = this.frames.get(id)?.parent;
-    return id === outerId || (parent ? this.isWithin(parent, outerId) : false);
+    const parentId = this.frames.get(id)?.parentId;
+    return id === outerId || (parentId ? this.isWithin(parentId, outerId) : false);
   }
 
   /** The addresses of the frames around it, the nearest first, up to and with the page's own frame. */
   urlsAround(id: string, isPageRoot: (id: string) => boolean): string[] {
     const urls: string[] = [];
     for (let frameId = id; !isPageRoot(frameId); ) {
-      const parent = this.frames.get(frameId)?.parent;
-      if (!parent) break;
-      urls.push(this.urlOf(parent));
-      frameId = parent;
+      const parentId = this.frames.get(frameId)?.parentId;
+      if (!parentId) break;
+      urls.push(this.urlOf(parentId));
+      frameId = parentId;
     }
     return urls;
   }

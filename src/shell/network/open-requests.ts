@@ -4,7 +4,7 @@ import { keepLatest } from '../tools/keep-latest';
 import type { RequestDetails } from '../types';
 import type { AnswerCookies } from './answer-cookies';
 import type { InterceptionParts } from './interception';
-import type { Paused } from './paused-request';
+import type { PausedRequest } from './paused-request';
 import type { SentForm } from './sent-form';
 
 /** A request between its first pause and its end. */
@@ -23,15 +23,15 @@ export interface OpenRequest {
   /** Whether it was sent with cookies. If not, the page may have left them out. */
   hasCookies: boolean;
   /** The cookies of its answer on their way into the store. */
-  cookies?: Promise<void>;
+  whenCookiesStored?: Promise<void>;
   /** A form that has not been sent yet, because a hook has redirected the request. */
   form?: SentForm;
   /** The last server outside the service that has redirected this document. It counts as the initiator. */
-  redirectedBy?: string;
+  redirectingUrl?: string;
 }
 
 /** "Local" is this computer to older engines, and the network around it to newer ones. */
-const NEARBY_SPACES = ['Loopback', 'Local', 'Private'];
+const NEARBY_ADDRESS_SPACES = ['Loopback', 'Local', 'Private'];
 
 /** The requests of pages that haven't ended yet, with what the engine reports of them until then. */
 export class OpenRequests {
@@ -44,10 +44,10 @@ export class OpenRequests {
 
   follow(session: EngineSession): void {
     session.onClosed(() => this.forgetClosedPages());
-    session.on('Network.responseReceivedExtraInfo', event => this.headersReceived(event));
-    session.on('Network.responseReceived', event => this.responseReceived(event));
-    session.on('Network.loadingFinished', event => this.completed(event));
-    session.on('Network.loadingFailed', event => this.failed(event));
+    session.on('Network.responseReceivedExtraInfo', event => this.onHeadersReceived(event));
+    session.on('Network.responseReceived', event => this.onResponseReceived(event));
+    session.on('Network.loadingFinished', event => this.onLoadingFinished(event));
+    session.on('Network.loadingFailed', event => this.onLoadingFailed(event));
   }
 
   add(id: string, details: RequestDetails, session: EngineSession, hasCookies: boolean): void {
@@ -56,7 +56,7 @@ export class OpenRequests {
   }
 
   /** Requests of workers have no `networkId`, and aren't remembered. */
-  of({ networkId }: Paused): OpenRequest | undefined {
+  of({ networkId }: PausedRequest): OpenRequest | undefined {
     return networkId === undefined ? undefined : this.requests.get(networkId);
   }
 
@@ -74,36 +74,36 @@ export class OpenRequests {
    * Reads where the connection of a response goes, and its "Set-Cookie" lines. The paused response has neither; the
    * engine pauses it shortly before or after this event.
    */
-  private headersReceived(event: Protocol.Network.ResponseReceivedExtraInfoEvent): void {
+  private onHeadersReceived(event: Protocol.Network.ResponseReceivedExtraInfoEvent): void {
     const request = this.requests.get(event.requestId);
     if (!request) return;
-    request.finishNearbyCheck?.(NEARBY_SPACES.includes(event.resourceIPAddressSpace));
+    request.finishNearbyCheck?.(NEARBY_ADDRESS_SPACES.includes(event.resourceIPAddressSpace));
     const { details, hasCookies } = request;
-    request.cookies = this.answerCookies
+    request.whenCookiesStored = this.answerCookies
       .store(details, hasCookies, event)
       .catch(error => console.warn(`cookies of ${details.url} were not stored:`, error));
   }
 
-  private responseReceived({ requestId, response }: Protocol.Network.ResponseReceivedEvent): void {
+  private onResponseReceived({ requestId, response }: Protocol.Network.ResponseReceivedEvent): void {
     const request = this.requests.get(requestId);
     if (!request) return;
     request.status = response.status;
     request.fromCache = Boolean(response.fromDiskCache || response.fromPrefetchCache);
   }
 
-  private completed({ requestId }: Protocol.Network.LoadingFinishedEvent): void {
+  private onLoadingFinished({ requestId }: Protocol.Network.LoadingFinishedEvent): void {
     const request = this.requests.get(requestId);
     if (!request) return;
     this.requests.delete(requestId);
-    this.parts.hooks.completed(request.details, request.status, request.fromCache);
+    this.parts.hooks.reportCompletion(request.details, request.status, request.fromCache);
   }
 
-  private failed({ requestId, errorText }: Protocol.Network.LoadingFailedEvent): void {
+  private onLoadingFailed({ requestId, errorText }: Protocol.Network.LoadingFailedEvent): void {
     const request = this.requests.get(requestId);
     if (!request) return;
     this.requests.delete(requestId);
     const error = errorText || 'net::ERR_FAILED';
-    this.parts.hooks.failed(request.details, error, request.fromCache);
+    this.parts.hooks.reportFailure(request.details, error, request.fromCache);
     if (error.startsWith('net::ERR_CERT_')) this.parts.certificateRefused(request.details, error);
   }
 }

@@ -23,7 +23,7 @@ export class OpenSessions {
     return this.sessions.get(frameId);
   }
 
-  anyPage(): EngineSession | undefined {
+  ofAnyPage(): EngineSession | undefined {
     return [...this.sessions.values()].find(session => session.target.type === 'page');
   }
 }

@@ -21,18 +21,18 @@ export const pageGuard = (schemes: readonly string[], domains: readonly string[]
  * Runs in pages and workers: uses nothing from this module. The page can replace every built-in function, so those
  * needed later are saved before its first script runs, and lists are walked by index.
  */
-function guardPage(schemes: readonly string[], domains: readonly string[], nearby: string): void {
+function guardPage(schemes: readonly string[], domains: readonly string[], nearbyHostPattern: string): void {
   const { apply, construct } = Reflect;
   const { endsWith } = String.prototype;
   const { exec } = RegExp.prototype;
-  const nearbyHost = new RegExp(nearby);
+  const nearbyHost = new RegExp(nearbyHostPattern);
   const OriginalURL = URL;
-  const partOf = (part: 'protocol' | 'hostname' | 'host' | 'origin' | 'href') => {
+  const getterOf = (part: 'protocol' | 'hostname' | 'host' | 'origin' | 'href') => {
     const { get } = Object.getOwnPropertyDescriptor(URL.prototype, part)!;
     return (url: URL): string => apply(get!, url, []);
   };
-  const [protocolOf, hostnameOf, hostOf] = [partOf('protocol'), partOf('hostname'), partOf('host')];
-  const [originOf, hrefOf] = [partOf('origin'), partOf('href')];
+  const [protocolOf, hostnameOf, hostOf] = [getterOf('protocol'), getterOf('hostname'), getterOf('host')];
+  const [originOf, hrefOf] = [getterOf('origin'), getterOf('href')];
   const refusal = (action: string) => new DOMException(`${action} from here`, 'SecurityError');
   // Read now, because the page may set `origin` to something else later.
   const ownOrigin = origin;
@@ -132,10 +132,10 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
   function refusePrinting(): void {
     Object.assign(globalThis, { print() {} });
     const { execCommand } = Document.prototype;
-    const isPrint = /^print$/i;
+    const printPattern = /^print$/i;
     Document.prototype.execCommand = function (command, ...rest) {
       const name = `${command}`;
-      return apply(exec, isPrint, [name]) === null && apply(execCommand, this, [name, ...rest]);
+      return apply(exec, printPattern, [name]) === null && apply(execCommand, this, [name, ...rest]);
     };
   }
 
@@ -158,16 +158,16 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
 
   function guardSockets(): void {
     // A page of a server nearby speaks with that server anyway, and reloads when its author has changed it.
-    const { hostname: ownName, host: ownServer } = new OriginalURL(
+    const { hostname: ownHostname, host: ownHost } = new OriginalURL(
       OriginalURL.canParse(ownOrigin) ? ownOrigin : 'data:,',
     );
     const isOwnServer = (url: URL) =>
-      apply(exec, nearbyHost, [ownName]) !== null && hostOf(url) === ownServer;
+      apply(exec, nearbyHost, [ownHostname]) !== null && hostOf(url) === ownHost;
     const scope = globalThis as unknown as Record<string, new (...args: unknown[]) => object>;
     for (const name of ['WebSocket', 'WebSocketStream']) {
-      const original = scope[name];
-      if (!original) continue;
-      const guarded = new Proxy(original, {
+      const OriginalSocket = scope[name];
+      if (!OriginalSocket) continue;
+      const GuardedSocket = new Proxy(OriginalSocket, {
         construct(target, args, newTarget) {
           const url = resolveUrl(args[0]);
           if (isOfService(hostnameOf(url)) ? isStranger : mayBeNearby(url) && !isOwnServer(url))
@@ -175,8 +175,8 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
           return construct(target, [hrefOf(url), args[1]], newTarget);
         },
       });
-      original.prototype.constructor = guarded;
-      scope[name] = guarded;
+      OriginalSocket.prototype.constructor = GuardedSocket;
+      scope[name] = GuardedSocket;
     }
   }
 
@@ -185,27 +185,27 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
     const { prototype } = ServiceWorkerContainer;
     const { register, getRegistration } = prototype;
     // Not `ownOrigin`, which is the origin of the page around if that has reached into this frame before its page was there.
-    const { get: originNow = () => ownOrigin } = Object.getOwnPropertyDescriptor(globalThis, 'origin') ?? {};
-    const ownAddress = (address: unknown, base?: string): string => {
+    const { get: getOrigin = () => ownOrigin } = Object.getOwnPropertyDescriptor(globalThis, 'origin') ?? {};
+    const resolveOwnAddress = (address: unknown, base?: string): string => {
       const url = resolveUrl(address, base);
-      if (originOf(url) !== apply(originNow, globalThis, []))
+      if (originOf(url) !== apply(getOrigin, globalThis, []))
         throw refusal(`No service worker for ${hrefOf(url)}`);
       return hrefOf(url);
     };
     Object.assign(prototype, {
       async register(this: ServiceWorkerContainer, address: unknown, options?: RegistrationOptions) {
-        const script = ownAddress(address);
-        if (isStranger) throw refusal(`No service worker for ${script}`);
+        const scriptUrl = resolveOwnAddress(address);
+        if (isStranger) throw refusal(`No service worker for ${scriptUrl}`);
         const { scope, type, updateViaCache } = options ?? {};
         const settings = {
-          scope: scope === undefined ? ownAddress('./', script) : ownAddress(scope),
+          scope: scope === undefined ? resolveOwnAddress('./', scriptUrl) : resolveOwnAddress(scope),
           type,
           updateViaCache,
         };
-        return apply(register, this, [script, settings]);
+        return apply(register, this, [scriptUrl, settings]);
       },
       async getRegistration(this: ServiceWorkerContainer, address: unknown = '') {
-        return apply(getRegistration, this, [ownAddress(address)]);
+        return apply(getRegistration, this, [resolveOwnAddress(address)]);
       },
     });
   }

@@ -1,6 +1,6 @@
 import { forEachDocument } from '../tools/each-document';
 import { scriptOf } from '../tools/script-of';
-import { engineAddress } from './address-map';
+import { toEngineAddress } from './address-map';
 
 /**
  * Lets pages use addresses of the client's schemes. Those of scripts, pictures, styles and media reach the shell as
@@ -8,12 +8,12 @@ import { engineAddress } from './address-map';
  * address. Cookies written by pages get the attributes without which the engine drops them in a frame.
  */
 export const pageShim = (schemes: readonly string[]): string =>
-  scriptOf(installShim, schemes, engineAddress, forEachDocument);
+  scriptOf(installShim, schemes, toEngineAddress, forEachDocument);
 
 /** Runs in pages and workers: uses nothing from this module but types. */
 function installShim(
   schemes: readonly string[],
-  toEngine: typeof engineAddress,
+  toEngine: typeof toEngineAddress,
   runForEachDocument: typeof forEachDocument,
 ): void {
   const scope = globalThis;
@@ -36,11 +36,11 @@ function installShim(
   });
 
   // A worker must come from the page's own origin: one from elsewhere is started by a script that loads it.
-  const startableAddress = (address: unknown, options: unknown): unknown => {
-    const target = String(mapAddress(address, ownSchemeOrFile));
-    const base = typeof document === 'undefined' ? location.href : document.baseURI;
-    const url = URL.canParse(target, base) ? new URL(target, base) : null;
-    if (!url || !/^https?:$/.test(url.protocol) || url.origin === scope.origin) return target;
+  const toStartableAddress = (address: unknown, options: unknown): unknown => {
+    const mappedAddress = String(mapAddress(address, ownSchemeOrFile));
+    const baseUrl = typeof document === 'undefined' ? location.href : document.baseURI;
+    const url = URL.canParse(mappedAddress, baseUrl) ? new URL(mappedAddress, baseUrl) : null;
+    if (!url || !/^https?:$/.test(url.protocol) || url.origin === scope.origin) return mappedAddress;
     const isModule = typeof options === 'object' && (options as WorkerOptions | null)?.type === 'module';
     const script = isModule ? `import ${JSON.stringify(url)};` : scriptThatLoads(url);
     return URL.createObjectURL(new Blob([script], { type: 'text/javascript' }));
@@ -58,13 +58,13 @@ function installShim(
   const wrapWorker = <T extends typeof Worker | typeof SharedWorker>(target: T): T =>
     new Proxy(target, {
       construct: (original, [address, options], newTarget) =>
-        Reflect.construct(original, [startableAddress(address, options), options], newTarget),
+        Reflect.construct(original, [toStartableAddress(address, options), options], newTarget),
     });
   if (scope.Worker) scope.Worker = wrapWorker(scope.Worker);
   if (scope.SharedWorker) scope.SharedWorker = wrapWorker(scope.SharedWorker);
 
-  // What the engine itself requests for a service worker passes no hook, and no frame could show the document. Without
-  // that the worker requests it.
+  // A document that the engine requests ahead for a service worker passes no hook, and no frame could show it. Without such
+  // a preload, the worker requests the document itself.
   const refusePreloads = (): void => {
     const { prototype } = scope.NavigationPreloadManager ?? {};
     if (prototype) prototype.enable = prototype.disable;
@@ -101,16 +101,16 @@ function installShim(
   });
   // With many frames the shell redirects some too late: the engine has already shown an error for the unknown scheme.
   // So pages set the mapped address themselves.
-  const frames = HTMLIFrameElement.prototype;
-  const srcProperty = Object.getOwnPropertyDescriptor(frames, 'src')!;
-  const { setAttribute } = frames;
-  Object.defineProperty(frames, 'src', {
+  const framePrototype = HTMLIFrameElement.prototype;
+  const srcProperty = Object.getOwnPropertyDescriptor(framePrototype, 'src')!;
+  const { setAttribute } = framePrototype;
+  Object.defineProperty(framePrototype, 'src', {
     ...srcProperty,
     set(address: unknown) {
       srcProperty.set!.call(this, mapAddress(address, ownSchemeOrFile));
     },
   });
-  frames.setAttribute = function (name, value) {
+  framePrototype.setAttribute = function (name, value) {
     setAttribute.call(
       this,
       name,
@@ -154,8 +154,8 @@ function installShim(
   Object.defineProperty(Document.prototype, 'cookie', {
     ...cookieProperty,
     set(line: unknown) {
-      const plain = `${line}`.replace(/;\s*(samesite\s*=[^;]*|secure\s*(?=;|$))/gi, '');
-      set.call(this, isSecureContext ? `${plain}; SameSite=None; Secure` : plain);
+      const plainLine = `${line}`.replace(/;\s*(samesite\s*=[^;]*|secure\s*(?=;|$))/gi, '');
+      set.call(this, isSecureContext ? `${plainLine}; SameSite=None; Secure` : plainLine);
     },
   });
 }

@@ -9,23 +9,28 @@ import { scriptOf } from '../tools/script-of';
 export const pageUploads = (): string => scriptOf(sendFromDisk);
 
 /** The engine's older API for a page's storage. Only files from this one are left out of the reports. */
-type OpenStorage = (kind: 0, size: number, done: (storage: { root: Folder }) => void, failed: Failed) => void;
+type OpenStorage = (
+  kind: 0,
+  size: number,
+  done: (storage: { root: Folder }) => void,
+  failed: ErrorCallback,
+) => void;
 interface Folder {
-  getFile(name: string, options: { create: true }, done: (entry: Entry) => void, failed: Failed): void;
-  createReader(): { readEntries(done: (entries: Entry[]) => void, failed: Failed): void };
+  getFile(name: string, options: { create: true }, done: (entry: Entry) => void, failed: ErrorCallback): void;
+  createReader(): { readEntries(done: (entries: Entry[]) => void, failed: ErrorCallback): void };
 }
 interface Entry {
   name: string;
-  createWriter(done: (writer: Writer) => void, failed: Failed): void;
-  file(done: (file: File) => void, failed: Failed): void;
-  remove(done: () => void, failed: Failed): void;
+  createWriter(done: (writer: Writer) => void, failed: ErrorCallback): void;
+  file(done: (file: File) => void, failed: ErrorCallback): void;
+  remove(done: () => void, failed: ErrorCallback): void;
 }
 interface Writer {
   onwriteend: () => void;
   error: unknown;
   write(data: Blob): void;
 }
-type Failed = (error: unknown) => void;
+type ErrorCallback = (error: unknown) => void;
 
 /** Runs in pages and workers: uses nothing from this module but types. */
 function sendFromDisk(): void {
@@ -33,7 +38,7 @@ function sendFromDisk(): void {
   const openStorage = (scope as { webkitRequestFileSystem?: OpenStorage }).webkitRequestFileSystem;
   if (!openStorage || !scope.XMLHttpRequest) return;
   type Body = XMLHttpRequestBodyInit | Document | null | undefined;
-  type Text = string | ArrayBuffer | ArrayBufferView;
+  type RawBody = string | ArrayBuffer | ArrayBufferView;
   /** Bytes. Reporting a smaller body takes less time than writing it to the disk. */
   const LARGE_SIZE = 1024 * 1024;
   /** Bytes. Smaller pieces slow the upload down; larger ones make other pages wait longer. */
@@ -45,8 +50,8 @@ function sendFromDisk(): void {
   const removeOldUploads = (folder: Folder) =>
     folder.createReader().readEntries(entries => {
       for (const entry of entries) {
-        const time = /^upload-(\d+)-/.exec(entry.name)?.[1];
-        if (time && Number(time) < Date.now() - MAX_AGE_MS) entry.remove(ignore, ignore);
+        const createdAt = /^upload-(\d+)-/.exec(entry.name)?.[1];
+        if (createdAt && Number(createdAt) < Date.now() - MAX_AGE_MS) entry.remove(ignore, ignore);
       }
     }, ignore);
 
@@ -56,11 +61,11 @@ function sendFromDisk(): void {
 
     /** Settles with what is to be sent; that is the body itself where the page has no storage, or no room in it. */
     prepare(body: Body): Promise<Body> {
-      const prepared =
+      const preparation =
         body instanceof FormData
           ? this.moveFormToDisk(body)
-          : this.writeToDisk(body instanceof Blob ? body : inPieces(body as Text));
-      return prepared.catch(() => body);
+          : this.writeToDisk(body instanceof Blob ? body : splitIntoPieces(body as RawBody));
+      return preparation.catch(() => body);
     }
 
     remove(): void {
@@ -86,29 +91,29 @@ function sendFromDisk(): void {
 
     private writeToDisk(blob: Blob, ending = ''): Promise<File> {
       return new Promise((resolve, reject) => {
-        const fill = (entry: Entry) => {
+        const writeEntry = (entry: Entry) => {
           this.entries.push(entry);
           entry.createWriter(writer => {
             writer.onwriteend = () => (writer.error ? reject(writer.error) : entry.file(resolve, reject));
             writer.write(blob);
           }, reject);
         };
-        const add = ({ root }: { root: Folder }) => {
+        const createEntry = ({ root }: { root: Folder }) => {
           removeOldUploads(root);
           root.getFile(
             `upload-${Date.now()}-${String(Math.random()).slice(2)}${ending}`,
             { create: true },
-            fill,
+            writeEntry,
             reject,
           );
         };
-        openStorage!.call(scope, 0, blob.size, add, reject);
+        openStorage!.call(scope, 0, blob.size, createEntry, reject);
       });
     }
   }
 
   /** Splits a body, because the engine copies it piece by piece and handles other messages in between. */
-  const inPieces = (body: Text): Blob => {
+  const splitIntoPieces = (body: RawBody): Blob => {
     const bytes = bytesOf(body);
     const pieces: Blob[] = [];
     for (let start = 0; start < bytes.length; start += PIECE_SIZE) {
@@ -116,7 +121,7 @@ function sendFromDisk(): void {
     }
     return new Blob(pieces);
   };
-  const bytesOf = (body: Text): Uint8Array<ArrayBuffer> => {
+  const bytesOf = (body: RawBody): Uint8Array<ArrayBuffer> => {
     if (typeof body === 'string') return new TextEncoder().encode(body);
     if (body instanceof ArrayBuffer) return new Uint8Array(body);
     return new Uint8Array(body.buffer as ArrayBuffer, body.byteOffset, body.byteLength);
@@ -142,9 +147,9 @@ function sendFromDisk(): void {
   });
   File.prototype.constructor = scope.File;
   for (const method of ['append', 'set'] as const) {
-    const add = FormData.prototype[method];
+    const originalMethod = FormData.prototype[method];
     FormData.prototype[method] = function (this: FormData, ...values: unknown[]) {
-      Reflect.apply(add, this, values);
+      Reflect.apply(originalMethod, this, values);
       const [name, value] = values as [string, unknown];
       // The form may hold another `File` object than the one that was added.
       if (value instanceof Blob && isMadeByPage(value)) madeFiles.add(this.getAll(name).at(-1) as File);
@@ -156,17 +161,17 @@ function sendFromDisk(): void {
       // Monitoring libraries may use the `fetch` of a frame that they have removed. Little else works there.
       if (scope.closed) return Reflect.apply(fetch, self, [input, init]);
       const body = init?.body;
-      const isForm = body instanceof FormData && isLarge(body);
-      if (!isForm) {
+      const isLargeForm = body instanceof FormData && isLarge(body);
+      if (!isLargeForm) {
         // In a `fetch` without a form, even a file that the student has chosen is reported with its content.
-        const isFile = body instanceof Blob && body.size >= LARGE_SIZE;
-        const request = isFile || isLarge(body) ? requestForXhr(input, init) : null;
+        const isLargeBlob = body instanceof Blob && body.size >= LARGE_SIZE;
+        const request = isLargeBlob || isLarge(body) ? requestForXhr(input, init) : null;
         return request ? sendByXhr(request, body) : Reflect.apply(fetch, self, [input, init]);
       }
       const upload = new Upload();
       return upload
         .prepare(body)
-        .then(prepared => Reflect.apply(fetch, self, [input, { ...init, body: prepared }]))
+        .then(preparedBody => Reflect.apply(fetch, self, [input, { ...init, body: preparedBody }]))
         .finally(() => upload.remove());
     },
   });
@@ -221,44 +226,44 @@ function sendFromDisk(): void {
       return [name, line.slice(name.length + 1).trim()];
     });
     const isEmpty = status === 204 || status === 205 || status === 304;
-    const answer = new Response(isEmpty ? null : request.response, { status, statusText, headers });
-    return Object.defineProperty(answer, 'url', { value: responseURL });
+    const response = new Response(isEmpty ? null : request.response, { status, statusText, headers });
+    return Object.defineProperty(response, 'url', { value: responseURL });
   }
 
   const xhrPrototype = XMLHttpRequest.prototype;
   const { open, setRequestHeader, send, abort } = xhrPrototype;
-  const synchronous = new WeakSet<XMLHttpRequest>();
+  const synchronousRequests = new WeakSet<XMLHttpRequest>();
   /** Requests for which the page has set the "Content-Type". */
-  const withContentType = new WeakSet<XMLHttpRequest>();
+  const requestsWithContentType = new WeakSet<XMLHttpRequest>();
   /** Requests that the page has sent, but whose bodies are still being written to the disk. */
   const pendingUploads = new WeakMap<XMLHttpRequest, Upload>();
 
   xhrPrototype.open = function (this: XMLHttpRequest, ...values: unknown[]) {
     pendingUploads.delete(this);
-    withContentType.delete(this);
-    if (values.length > 2 && !values[2]) synchronous.add(this);
-    else synchronous.delete(this);
+    requestsWithContentType.delete(this);
+    if (values.length > 2 && !values[2]) synchronousRequests.add(this);
+    else synchronousRequests.delete(this);
     Reflect.apply(open, this, values);
   };
 
   xhrPrototype.setRequestHeader = function (name, value) {
     setRequestHeader.call(this, name, value);
-    if (`${name}`.toLowerCase() === 'content-type') withContentType.add(this);
+    if (`${name}`.toLowerCase() === 'content-type') requestsWithContentType.add(this);
   };
 
   xhrPrototype.send = function (body) {
     if (pendingUploads.has(this)) throw new DOMException('The request is on its way', 'InvalidStateError');
-    if (this.readyState !== XMLHttpRequest.OPENED || synchronous.has(this) || !isLarge(body))
+    if (this.readyState !== XMLHttpRequest.OPENED || synchronousRequests.has(this) || !isLarge(body))
       return send.call(this, body);
     const type = typeof body === 'string' ? 'text/plain;charset=UTF-8' : body instanceof Blob && body.type;
-    if (type && !withContentType.has(this)) setRequestHeader.call(this, 'Content-Type', type);
+    if (type && !requestsWithContentType.has(this)) setRequestHeader.call(this, 'Content-Type', type);
     const upload = new Upload();
     pendingUploads.set(this, upload);
-    upload.prepare(body).then(prepared => {
+    upload.prepare(body).then(preparedBody => {
       if (pendingUploads.get(this) !== upload) return upload.remove();
       pendingUploads.delete(this);
       this.addEventListener('loadend', () => upload.remove(), { once: true });
-      send.call(this, prepared);
+      send.call(this, preparedBody);
     });
   };
 

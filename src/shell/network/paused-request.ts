@@ -5,7 +5,7 @@ import type { Requester } from './page-finder';
 import type { SentForm } from './sent-form';
 
 /** A paused request or answer, as the engine reports it. */
-export interface Paused extends Protocol.Fetch.RequestPausedEvent {
+export interface PausedRequest extends Protocol.Fetch.RequestPausedEvent {
   /** The sender, if the browser's own session has reported the request. */
   requester?: Requester;
   /** The form that a nested frame sends by it. */

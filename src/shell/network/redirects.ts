@@ -11,9 +11,9 @@ export function redirectOf(
 ): URL | undefined {
   if (!REDIRECT_STATUSES.includes(status) || !location) return undefined;
   // Some servers don't escape Chinese names. Here each character is one byte of the name.
-  const escaped = location.replace(/[\x80-\xff]/g, byte => `%${byte.charCodeAt(0).toString(16)}`);
-  const next = URL.canParse(escaped, from) ? new URL(escaped, from) : undefined;
-  return next && /^https?:$/.test(next.protocol) ? next : undefined;
+  const escapedLocation = location.replace(/[\x80-\xff]/g, byte => `%${byte.charCodeAt(0).toString(16)}`);
+  const target = URL.canParse(escapedLocation, from) ? new URL(escapedLocation, from) : undefined;
+  return target && /^https?:$/.test(target.protocol) ? target : undefined;
 }
 
 /**
@@ -22,8 +22,8 @@ export function redirectOf(
  */
 export async function redirectsNearby(from: string, to: string): Promise<boolean> {
   if (isNearby(from)) return false;
-  const isName = to.startsWith('http:') && !isNearby(to);
-  return isName
+  const needsLookup = to.startsWith('http:') && !isNearby(to);
+  return needsLookup
     ? (await resolvesNearby(to, lookUpAtOnce)) && !(await resolvesNearby(from, lookUpAtOnce))
     : isNearby(to);
 }

@@ -3,7 +3,7 @@ import type { RequestDetails, RequestingFrame, ResourceType } from '../types';
 import { showsPage } from './frame-pages';
 import type { InterceptionParts } from './interception';
 import type { OpenRequests } from './open-requests';
-import type { Paused } from './paused-request';
+import type { PausedRequest } from './paused-request';
 
 const RESOURCE_TYPES: Record<string, ResourceType> = {
   Stylesheet: 'stylesheet',
@@ -33,7 +33,7 @@ export class RequestReader {
   }
 
   /** `documentUrl`: the address of the frame's next document, if the request is for that. */
-  read(event: Paused, session: EngineSession, documentUrl?: string): RequestDetails {
+  read(event: PausedRequest, session: EngineSession, documentUrl?: string): RequestDetails {
     const { map, finder } = this.parts;
     const requester = event.requester ?? finder.findRequester(event.frameId, session, documentUrl);
     const { url, method, headers } = event.request;
@@ -59,7 +59,7 @@ export class RequestReader {
 
   /** The frame that has sent the request, with all pages from which the request may be. */
   senderOf(
-    event: Paused,
+    event: PausedRequest,
     session: EngineSession,
     requester = this.parts.finder.findRequester(event.frameId, session),
   ): RequestingFrame | null {
@@ -78,16 +78,19 @@ export class RequestReader {
     const isNextStrangers = showsPage(nextUrl) && !this.parts.isOwnPage(nextUrl);
     const shownUrl = fromEngine(frame.url);
     const [senderUrl, otherUrl] = isNextStrangers ? [nextUrl, shownUrl] : [shownUrl, nextUrl];
-    const around = [otherUrl, ...frame.around, ...leftUrls].filter(Boolean).map(fromEngine);
     // A redirect within the service doesn't change who navigates the frame.
     const lastRequest = isDocument ? this.requests.of(event) : undefined;
-    const initiator = lastRequest?.redirectedBy ?? lastRequest?.details.frame?.url;
-    return { ...frame, url: initiator ?? senderUrl, around };
+    const initiatorUrl = lastRequest?.redirectingUrl ?? lastRequest?.details.frame?.url;
+    return {
+      ...frame,
+      url: initiatorUrl ?? senderUrl,
+      around: [otherUrl, ...frame.around, ...leftUrls].filter(Boolean).map(fromEngine),
+    };
   }
 }
 
 /** Requests without a `networkId` come from the page's workers, or from a page that has just left the frame. */
-const isOfShownPage = ({ networkId, resourceType }: Paused): boolean =>
+const isOfShownPage = ({ networkId, resourceType }: PausedRequest): boolean =>
   networkId !== undefined || resourceType === 'Document';
 
 function workerAsFrame({ target }: EngineSession): RequestingFrame | null {

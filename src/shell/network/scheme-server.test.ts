@@ -8,14 +8,14 @@ import { SchemeServer } from './scheme-server';
 import type { SchemeAnswer } from './schemes';
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-scheme-'));
-const file = join(folder, 'a.mp4');
+const filePath = join(folder, 'a.mp4');
 const answers: Record<string, () => SchemeAnswer> = {
-  'own://file': () => ({ path: file }),
+  'own://file': () => ({ path: filePath }),
   'own://folder': () => ({ path: folder }),
   'own://missing': () => ({ path: join(folder, 'missing') }),
   'own://nothing': () => null,
   'own://text': () => ({ headers: { LocalPath: '/用户/a', 'Content-Type': 'text/css' }, data: '正文' }),
-  'own://opened': () => ({ headers: { 'Content-Type': 'text/css' }, data: createReadStream(file) }),
+  'own://opened': () => ({ headers: { 'Content-Type': 'text/css' }, data: createReadStream(filePath) }),
   'own://broken': () => {
     throw new Error('a handler fails');
   },
@@ -23,7 +23,7 @@ const answers: Record<string, () => SchemeAnswer> = {
 const server = new SchemeServer(async address => answers[address]?.() ?? null);
 
 beforeAll(async () => {
-  writeFileSync(file, '0123456789');
+  writeFileSync(filePath, '0123456789');
   await server.start();
 });
 afterAll(() => {
@@ -78,14 +78,14 @@ test('a request without the secret path gets no file', async () => {
 });
 
 test('files are found only in allowed folders, and not outside of them by a link or an escaped path', async () => {
-  const allowed = join(folder, 'allowed');
-  mkdirSync(allowed);
-  writeFileSync(join(allowed, 'in 1.png'), '');
+  const allowedFolder = join(folder, 'allowed');
+  mkdirSync(allowedFolder);
+  writeFileSync(join(allowedFolder, 'in 1.png'), '');
   writeFileSync(join(folder, 'allowed-not.png'), '');
-  symlinkSync(file, join(allowed, 'link.png'));
+  symlinkSync(filePath, join(allowedFolder, 'link.png'));
   const files = new AllowedFiles();
-  files.allow(allowed);
-  const base = pathToFileURL(allowed).href;
+  files.allow(allowedFolder);
+  const base = pathToFileURL(allowedFolder).href;
   expect(await files.find(`${base}/in%201.png?x#y`)).toMatch(/in 1\.png$/);
   for (const path of ['/link.png', '-not.png', '/%2e%2e/a.mp4', '/..%2fa.mp4', '/missing.png']) {
     expect(await files.find(base + path), path).toBeNull();

@@ -10,7 +10,7 @@ import { readRange } from './byte-range';
 import type { SchemeAnswer } from './schemes';
 
 const PIECE_SIZE = 256 * 1024;
-const LONGEST_ADDRESS = 1024 * 1024;
+const MAX_ADDRESS_BYTES = 1024 * 1024;
 
 /**
  * A loopback server from which the engine reads the bodies of the client's own addresses. It can seek in them, and they
@@ -21,8 +21,8 @@ export class SchemeServer {
   private readonly server: Server;
   private port = 0;
 
-  constructor(private readonly answer: (address: string) => Promise<SchemeAnswer>) {
-    this.server = createServer({ maxHeaderSize: LONGEST_ADDRESS }, (request, response) => {
+  constructor(private readonly findAnswer: (address: string) => Promise<SchemeAnswer>) {
+    this.server = createServer({ maxHeaderSize: MAX_ADDRESS_BYTES }, (request, response) => {
       this.serve(request, response).catch(error => {
         // A page that goes away in the middle is no fault.
         if (!response.destroyed && !response.headersSent) response.writeHead(500).end();
@@ -60,7 +60,7 @@ export class SchemeServer {
   private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const [, secret, address = ''] = (request.url ?? '').split('/');
     const answer =
-      secret === this.secret ? await this.answer(Buffer.from(address, 'base64url').toString()) : null;
+      secret === this.secret ? await this.findAnswer(Buffer.from(address, 'base64url').toString()) : null;
     if (answer === null) response.writeHead(404).end();
     else if ('path' in answer) await sendFile(request, response, answer.path, {});
     else await sendStream(request, response, answer);

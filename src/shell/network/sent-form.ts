@@ -3,7 +3,10 @@ import type { Protocol } from 'devtools-protocol';
 /** Marks the address of a form that a nested frame sends to the page around it. */
 export const FORM_MARK = '#velmoraTop';
 
-/** Such a form. The engine can only load an address in that page, so the shell adds the form to the page's request. */
+/**
+ * A form that a nested frame sends to the page around it. The engine can only load an address in that page, so the shell
+ * adds the form to the page's request.
+ */
 export interface SentForm {
   headers: Record<string, string>;
   /** In base64. */

@@ -41,8 +41,8 @@ test.runIf(canTest)('an authority of the system is trusted here, and by later pr
   });
   expect(await (await client.request({ url: `https://fronts.test:${port}/` })).text()).toBe('there');
 
-  const place = JSON.stringify({ host: '127.0.0.1', servername: 'fronts.test', port, agent: false });
-  const script = `require('https').get(${place}, answer => console.log(answer.statusCode))`;
+  const requestOptions = JSON.stringify({ host: '127.0.0.1', servername: 'fronts.test', port, agent: false });
+  const script = `require('https').get(${requestOptions}, answer => console.log(answer.statusCode))`;
   expect((await promisify(execFile)(process.execPath, ['-e', script])).stdout).toBe('200\n');
 
   vi.unstubAllEnvs();

@@ -1,6 +1,6 @@
 import tls from 'node:tls';
 
-/** Node has them since version 22.19. */
+/** Both functions exist since Node 22.19. */
 const { getCACertificates, setDefaultCACertificates } = tls as {
   getCACertificates?(kind?: 'system'): string[];
   setDefaultCACertificates?(certificates: string[]): void;

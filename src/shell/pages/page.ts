@@ -5,7 +5,7 @@ import type { EngineSession } from '../engine/session';
 import { HISTORY_BINDING, OWN_HISTORY } from '../in-page/own-history';
 import type { PageNews } from '../in-page/port-script';
 import type { MessageRegistry } from '../messages/messages';
-import { type OpenFrames, processOf } from '../network/open-frames';
+import { type OpenFrames, processIdOf } from '../network/open-frames';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
@@ -330,7 +330,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     });
     this.loading.follow(session);
     session.on('Network.requestWillBeSent', ({ requestId }) => {
-      this.processId = Number(processOf(requestId) ?? this.processId);
+      this.processId = Number(processIdOf(requestId) ?? this.processId);
     });
     session.on('Runtime.consoleAPICalled', event => this.emitConsoleMessage(event));
     session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => this.emitException(exceptionDetails));
