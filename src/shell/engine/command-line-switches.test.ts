@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { Switches } from './command-line-switches';
-import { merged } from './profile';
+import { merge } from './profile';
 
 test('lists of one switch are joined, other values replaced', () => {
   const switches = new Switches().add('disable-features', 'A,B').add('lang', 'en').add('mute');
@@ -12,7 +12,10 @@ test('lists of one switch are joined, other values replaced', () => {
 });
 
 test('settings are merged into those that the browser has written', () => {
-  const written = { profile: { name: 'x', values: { a: 1 } }, list: [1, 2] };
+  const storedValues = { profile: { name: 'x', values: { a: 1 } }, list: [1, 2] };
   const settings = { profile: { values: { b: 2 } }, list: [3] };
-  expect(merged(written, settings)).toEqual({ profile: { name: 'x', values: { a: 1, b: 2 } }, list: [3] });
+  expect(merge(storedValues, settings)).toEqual({
+    profile: { name: 'x', values: { a: 1, b: 2 } },
+    list: [3],
+  });
 });

@@ -12,8 +12,8 @@ export class Switches {
   private readonly values = new Map<string, string>();
 
   add(name: string, value = ''): this {
-    const before = this.values.get(name);
-    this.values.set(name, before && value && LIST_SWITCHES.has(name) ? `${before},${value}` : value);
+    const oldValue = this.values.get(name);
+    this.values.set(name, oldValue && value && LIST_SWITCHES.has(name) ? `${oldValue},${value}` : value);
     return this;
   }
 
@@ -43,10 +43,10 @@ export class Switches {
 const UNREACHABLE_ADDRESS = 'http://127.0.0.1:9';
 
 /** The switches that the shell always needs. */
-export function shellSwitches(profile: string, headless: boolean, isRoot: boolean): Switches {
+export function createShellSwitches(profileFolder: string, isHeadless: boolean, isRoot: boolean): Switches {
   const switches = new Switches()
     .add('remote-debugging-pipe')
-    .add('user-data-dir', profile)
+    .add('user-data-dir', profileFolder)
     // Without it a bar complains about unusual switches.
     .add('test-type')
     .add('no-first-run')
@@ -81,7 +81,7 @@ export function shellSwitches(profile: string, headless: boolean, isRoot: boolea
     .add('allow-running-insecure-content')
     // A key or a headset's button for "pause" would stop the film of a lesson, whose page doesn't expect that.
     .add('disable-features', 'HardwareMediaKeyHandling');
-  if (headless) {
+  if (isHeadless) {
     switches.add('headless', 'new');
     // Else the screen would be 800 x 600, smaller than the client's windows.
     switches.add('screen-info', '{1920x1080}');

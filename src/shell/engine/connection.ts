@@ -13,7 +13,7 @@ interface PendingCall {
 }
 
 class Session implements EngineSession {
-  readonly pending = new Map<number, PendingCall>();
+  readonly pendingCalls = new Map<number, PendingCall>();
   private readonly events = new Events<Record<string, [EngineRecord]>>();
   private readonly closeEvents = new Events<{ closed: [] }>();
   isClosed = false;
@@ -29,7 +29,7 @@ class Session implements EngineSession {
     if (this.isClosed) return Promise.reject(closedError(method));
     return new Promise((resolve, reject) => {
       const id = this.connection.post(this.id, method, params);
-      this.pending.set(id, { method, resolve, reject });
+      this.pendingCalls.set(id, { method, resolve, reject });
     });
   }
 
@@ -42,9 +42,9 @@ class Session implements EngineSession {
   }
 
   settleCall(response: EngineRecord): void {
-    const call = this.pending.get(response.id);
+    const call = this.pendingCalls.get(response.id);
     if (!call) return;
-    this.pending.delete(response.id);
+    this.pendingCalls.delete(response.id);
     if (response.error) call.reject(callError(call.method, response.error.message));
     else call.resolve(response.result);
   }
@@ -56,8 +56,8 @@ class Session implements EngineSession {
   close(): void {
     if (this.isClosed) return;
     this.isClosed = true;
-    for (const call of this.pending.values()) call.reject(closedError(call.method));
-    this.pending.clear();
+    for (const call of this.pendingCalls.values()) call.reject(closedError(call.method));
+    this.pendingCalls.clear();
     this.closeEvents.emit('closed');
     this.closeEvents.removeAll();
     this.events.removeAll();
@@ -120,16 +120,16 @@ export class Connection {
   }
 
   private async attach(parent: Session, event: EngineRecord): Promise<void> {
-    const { targetId: id, type, url, openerFrameId: opener } = event.targetInfo;
-    const session = this.openSession(event.sessionId, { id, type, url, opener }, parent);
+    const { targetId: id, type, url, openerFrameId } = event.targetInfo;
+    const session = this.openSession(event.sessionId, { id, type, url, opener: openerFrameId }, parent);
     // Workers start others, which have to be prepared as well.
     const mayHaveTargets = type === 'page' || type === 'iframe' || type.endsWith('worker');
     const steps = mayHaveTargets ? [followTargets, ...this.steps] : this.steps;
-    const prepared = Promise.allSettled(steps.map(async step => step(session)));
+    const preparation = Promise.allSettled(steps.map(async step => step(session)));
     // The engine handles messages in order, so the target doesn't go on before it has handled those that the steps
     // have sent.
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
-    const results = await prepared;
+    const results = await preparation;
     for (const result of results) {
       if (result.status === 'rejected' && !session.isClosed) {
         console.error(`preparing a ${type} failed:`, result.reason);

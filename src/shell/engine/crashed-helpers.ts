@@ -6,10 +6,10 @@ const INTERVAL_MS = 10_000;
 /** The shell notices by itself when the browser or a page crashes. */
 const MAIN_PROCESSES = ['browser', 'renderer'];
 /** A dump names the kind of its process: "ptype", the length of the value, and the value. */
-const PROCESS_TYPE = /ptype\0+.\0+([a-z-]+)/s;
+const PROCESS_TYPE_PATTERN = /ptype\0+.\0+([a-z-]+)/s;
 
 /** Where the browser writes a dump for each of its processes that crashes. */
-export const crashFolder = (profile: string): string => join(profile, 'Crash Reports');
+export const crashFolder = (profileFolder: string): string => join(profileFolder, 'Crash Reports');
 
 /**
  * Announces crashes of the browser's helper processes, such as "gpu-process". The browser replaces such a process without
@@ -24,7 +24,8 @@ export function watchHelpers(folder: string, onCrash: (type: string) => void): v
     knownDumps ??= new Set(dumps.map(dump => basename(dump)));
     for (const dump of dumps) {
       if (knownDumps.has(basename(dump))) continue;
-      const [, type] = PROCESS_TYPE.exec(await readFile(join(folder, dump), 'latin1').catch(() => '')) ?? [];
+      const [, type] =
+        PROCESS_TYPE_PATTERN.exec(await readFile(join(folder, dump), 'latin1').catch(() => '')) ?? [];
       // The browser may still be writing this dump.
       if (!type) continue;
       knownDumps.add(basename(dump));

@@ -9,7 +9,7 @@ const CHROME = 'Google/Chrome/Application/chrome.exe';
 const EDGE = 'Microsoft/Edge/Application/msedge.exe';
 const OWN_BROWSER = 'Velmora/browser/chrome.exe';
 
-function emptyFolder(): string {
+function createEmptyFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-programs-'));
   onTestFinished(() => removeFolder(folder));
   return folder;
@@ -24,39 +24,41 @@ test.each([
     { [CHROME]: '156.0.8078.24', [OWN_BROWSER]: '147.0.7727.24' },
     OWN_BROWSER,
   ],
-])('on Windows %s', (_, installed, expected) => {
-  const programs = emptyFolder();
-  for (const [program, version] of Object.entries(installed)) {
+])('on Windows %s', (_, versions, expected) => {
+  const programFolder = createEmptyFolder();
+  for (const [program, version] of Object.entries(versions)) {
     for (const folder of [version, '99.0.4844.51'])
-      mkdirSync(join(programs, program, '..', folder), { recursive: true });
-    writeFileSync(join(programs, program), '');
+      mkdirSync(join(programFolder, program, '..', folder), { recursive: true });
+    writeFileSync(join(programFolder, program), '');
   }
   // Another user may have put a program into a folder of the path.
-  const tools = emptyFolder();
-  writeFileSync(join(tools, 'chromium'), '');
-  const client = join(programs, 'Velmora', 'Velmora.exe');
-  expect(findBrowser({ PROGRAMFILES: programs, PATH: tools }, 'win32', client)).toBe(
-    join(programs, expected),
+  const toolFolder = createEmptyFolder();
+  writeFileSync(join(toolFolder, 'chromium'), '');
+  const clientProgram = join(programFolder, 'Velmora', 'Velmora.exe');
+  expect(findBrowser({ PROGRAMFILES: programFolder, PATH: toolFolder }, 'win32', clientProgram)).toBe(
+    join(programFolder, expected),
   );
 });
 
 const onUnix = test.skipIf(process.platform === 'win32');
 
 onUnix("on macOS, Chrome is found in the user's own folder, and comes before browsers on the path", () => {
-  const [home, tools] = [emptyFolder(), emptyFolder()];
+  const [home, toolFolder] = [createEmptyFolder(), createEmptyFolder()];
   const chrome = join(home, 'Applications/Google Chrome.app/Contents/MacOS/Google Chrome');
   mkdirSync(join(chrome, '..'), { recursive: true });
-  for (const program of [chrome, join(tools, 'chromium')]) writeFileSync(program, '');
-  expect(findBrowser({ HOME: home, PATH: tools }, 'darwin')).toBe(chrome);
+  for (const program of [chrome, join(toolFolder, 'chromium')]) writeFileSync(program, '');
+  expect(findBrowser({ HOME: home, PATH: toolFolder }, 'darwin')).toBe(chrome);
 });
 
 onUnix("Ubuntu's Chromium is passed over, and so is a folder", () => {
-  const programs = emptyFolder();
-  const sources = emptyFolder();
-  mkdirSync(join(sources, 'chromium'));
-  writeFileSync(join(programs, 'snap'), '');
-  symlinkSync('snap', join(programs, 'chromium'));
-  writeFileSync(join(programs, 'chromium-browser'), '#!/bin/sh\nexec /snap/bin/chromium "$@"\n');
-  writeFileSync(join(programs, 'google-chrome'), '#!/bin/sh\n');
-  expect(findBrowser({ PATH: `${sources}:${programs}` }, 'linux')).toBe(join(programs, 'google-chrome'));
+  const programFolder = createEmptyFolder();
+  const sourceFolder = createEmptyFolder();
+  mkdirSync(join(sourceFolder, 'chromium'));
+  writeFileSync(join(programFolder, 'snap'), '');
+  symlinkSync('snap', join(programFolder, 'chromium'));
+  writeFileSync(join(programFolder, 'chromium-browser'), '#!/bin/sh\nexec /snap/bin/chromium "$@"\n');
+  writeFileSync(join(programFolder, 'google-chrome'), '#!/bin/sh\n');
+  expect(findBrowser({ PATH: `${sourceFolder}:${programFolder}` }, 'linux')).toBe(
+    join(programFolder, 'google-chrome'),
+  );
 });

@@ -21,11 +21,11 @@ const PROGRAM_NAMES = [
   'brave-browser',
 ];
 
-/** Earlier ones add the student's cookies to requests from which the client has taken them. */
+/** Earlier browsers add the student's cookies to requests from which the client has taken them. */
 const OLDEST_VERSION = 147;
-/** The newest one with which the smoke test has passed. */
+/** The newest version with which the smoke test has passed. */
 export const TRIED_VERSION = 156;
-const VERSION = /\d+\.\d+\.\d+\.\d+/;
+const VERSION_PATTERN = /\d+\.\d+\.\d+\.\d+/;
 
 /** Whether the client can't use a browser of this version, such as "156.0.8078.159". */
 export const isTooOld = (version: string): boolean => Number.parseInt(version, 10) < OLDEST_VERSION;
@@ -34,7 +34,7 @@ export const isTooOld = (version: string): boolean => Number.parseInt(version, 1
 export const isUntried = (version: string): boolean => Number.parseInt(version, 10) > TRIED_VERSION;
 
 /** Finds the version in a text; "" if there is none. */
-export const versionIn = (text: string): string => VERSION.exec(text)?.[0] ?? '';
+export const versionIn = (text: string): string => VERSION_PATTERN.exec(text)?.[0] ?? '';
 
 /** On Windows a folder beside the program is named by the version; "" if there is none. An older one may lie there, too. */
 export const versionBeside = (program: string): string =>
@@ -58,7 +58,7 @@ export function findBrowser(
   // On Windows the path often has folders into which every user of the computer can write. On macOS it has at most a
   // Chromium from Homebrew, which can't play films of lessons.
   const fromPath = platform === 'linux' ? programsOnPath(env) : [];
-  const programs = [ownBrowser, ...fromPath, ...usualPlaces(env, platform)].filter(isReadableFile);
+  const programs = [ownBrowser, ...fromPath, ...usualPrograms(env, platform)].filter(isReadableFile);
   if (platform !== 'win32') return programs.find(program => !isSnap(program));
   return programs.find(program => !isTooOld(versionBeside(program))) ?? programs[0];
 }
@@ -87,7 +87,7 @@ function programsOnPath(env: NodeJS.ProcessEnv): string[] {
   return PROGRAM_NAMES.flatMap(name => folders.map(folder => join(folder, name)));
 }
 
-function usualPlaces(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
+function usualPrograms(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
   if (platform === 'darwin') {
     return ['Google Chrome', 'Microsoft Edge', 'Brave Browser', 'Chromium'].flatMap(name =>
       [env.HOME, ''].map(folder => `${folder}/Applications/${name}.app/Contents/MacOS/${name}`),
@@ -124,9 +124,9 @@ export function browserBinary(program: string, env = process.env): string {
 }
 
 function startsWithHashBang(path: string): boolean {
-  const file = openSync(path, 'r');
-  const start = Buffer.alloc(2);
-  readSync(file, start);
-  closeSync(file);
-  return start.toString('latin1') === '#!';
+  const descriptor = openSync(path, 'r');
+  const firstBytes = Buffer.alloc(2);
+  readSync(descriptor, firstBytes);
+  closeSync(descriptor);
+  return firstBytes.toString('latin1') === '#!';
 }

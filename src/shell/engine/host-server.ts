@@ -21,11 +21,11 @@ export interface HostServer {
  * Serves the host page over HTTP. The browser opens its first window, and asks for that window's page, long before
  * the shell can talk to it; thanks to the server the page is there by then.
  */
-export async function serveHostPage(page: string): Promise<HostServer> {
+export async function serveHostPage(html: string): Promise<HostServer> {
   const path = `/${randomBytes(24).toString('base64url')}`;
   const server = createServer((request, response) => {
     if (request.url !== path) return void response.writeHead(404).end();
-    response.writeHead(200, { 'content-type': 'text/html', 'cache-control': 'no-store' }).end(page);
+    response.writeHead(200, { 'content-type': 'text/html', 'cache-control': 'no-store' }).end(html);
   });
   server.listen(0, LOOPBACK).unref();
   await once(server, 'listening');

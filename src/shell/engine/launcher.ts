@@ -4,7 +4,7 @@ import { Events } from '../../vocabulary/emitter';
 import { ShellError } from '../tools/errors';
 import { within } from '../tools/time-limit';
 import type { ProcessGoneDetails } from '../types';
-import { shellSwitches } from './command-line-switches';
+import { createShellSwitches } from './command-line-switches';
 import { Connection } from './connection';
 import { crashFolder } from './crashed-helpers';
 import { hasDisplay } from './display';
@@ -12,7 +12,7 @@ import type { EngineOptions, RunningEngine } from './engine-start';
 import { browserBinary, findBrowser } from './find-browser';
 import { HOST_NAME, serveHostPage } from './host-server';
 import { PRODUCT } from './product';
-import { merged, prepareProfile } from './profile';
+import { merge, prepareProfile } from './profile';
 import { X11Desktop } from './x11-desktop';
 
 const CLOSE_LIMIT_MS = 5000;
@@ -85,19 +85,19 @@ export async function startEngine(options: EngineOptions, hostPage: string): Pro
  */
 async function ensureControl({ browser }: RunningEngine): Promise<void> {
   const { targetInfos } = await browser.send('Target.getTargets');
-  const window = targetInfos.find((target: { type: string }) => target.type === 'page');
-  if (!window) return;
+  const windowTarget = targetInfos.find((target: { type: string }) => target.type === 'page');
+  if (!windowTarget) return;
   const { sessionId } = await browser.send('Target.attachToTarget', {
-    targetId: window.targetId,
+    targetId: windowTarget.targetId,
     flatten: true,
   });
   await browser.send('Target.detachFromTarget', { sessionId });
 }
 
 async function launch(program: string, options: EngineOptions, hostPage: string): Promise<BrowserProcess> {
-  prepareProfile(options.profile, merged(PREFERENCES, options.preferences), options.localState);
+  prepareProfile(options.profile, merge(PREFERENCES, options.preferences), options.localState);
   const isRoot = process.getuid?.() === 0;
-  const switches = shellSwitches(
+  const switches = createShellSwitches(
     options.profile,
     !hasDisplay() || options.switches.has('headless'),
     isRoot,
@@ -141,7 +141,7 @@ function ensureLocale(): void {
 
 class BrowserProcess extends Connection implements RunningEngine {
   private readonly events = new Events<{ gone: [ProcessGoneDetails] }>();
-  private readonly gone: Promise<void>;
+  private readonly whenGone: Promise<void>;
   readonly startFailure: Promise<never>;
 
   constructor(
@@ -153,7 +153,7 @@ class BrowserProcess extends Connection implements RunningEngine {
     super(child.stdio[3] as Writable, child.stdio[4] as Readable);
     this.startFailure = new Promise((_, reject) => child.once('error', reject));
     this.startFailure.catch(() => {});
-    this.gone = new Promise(resolve => {
+    this.whenGone = new Promise(resolve => {
       child.once('exit', (exitCode, signal) => {
         resolve();
         this.events.emit('gone', goneDetails(exitCode, signal));
@@ -178,7 +178,7 @@ class BrowserProcess extends Connection implements RunningEngine {
     if (this.child.exitCode !== null || this.child.signalCode !== null) return;
     this.browser.send('Browser.close').catch(() => {});
     const killTimer = setTimeout(() => this.kill(), CLOSE_LIMIT_MS);
-    await this.gone;
+    await this.whenGone;
     clearTimeout(killTimer);
   }
 

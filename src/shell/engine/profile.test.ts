@@ -11,10 +11,10 @@ vi.mock('../tools/held-files', { spy: true });
 test('the settings of the browser are kept if a virus scanner has locked them, and replaced if the disk has lost them', () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-profile-'));
   onTestFinished(() => removeFolder(folder));
-  const file = join(folder, 'Local State');
+  const path = join(folder, 'Local State');
   const prepare = () => {
     prepareProfile(folder, {}, { own: 1 });
-    return JSON.parse(readFileSync(file, 'utf8'));
+    return JSON.parse(readFileSync(path, 'utf8'));
   };
   const prepareDespite = (code: string) => {
     vi.mocked(readTextSync).mockImplementationOnce(() => {
@@ -22,7 +22,7 @@ test('the settings of the browser are kept if a virus scanner has locked them, a
     });
     return prepare();
   };
-  writeFileSync(file, '{"key":"to all cookies"}');
+  writeFileSync(path, '{"key":"to all cookies"}');
   expect(() => prepareDespite('EBUSY')).toThrow('EBUSY');
   expect(prepare()).toEqual({ key: 'to all cookies', own: 1 });
   expect(prepareDespite('EIO')).toEqual({ own: 1 });

@@ -7,7 +7,7 @@ const ANY_TYPE = 0;
 /** The event mask with which a message to the root window reaches the window manager. */
 const WINDOW_MANAGER_MASK = 0x180000;
 const CLIENT_MESSAGE = 33;
-const WM_CLASS = 67;
+const WM_CLASS_ATOM = 67;
 const VIEWABLE = 2;
 /** Event masks: whether the display reports changes of the window itself, or of the windows in it. */
 const EVENT_MASKS = { none: 0, ofItsWindows: 0x80000, ofItself: 0x420000 };
@@ -19,19 +19,19 @@ const EVENT_MASKS = { none: 0, ofItsWindows: 0x80000, ofItself: 0x420000 };
 export class X11Desktop {
   private readonly atoms = new Map<string, Promise<number>>();
   /** Icons that the shell has given, by window. */
-  private readonly icons = new Map<number, Buffer>();
+  private readonly iconsByWindow = new Map<number, Buffer>();
   /**
    * New windows of the browser, which shows them before the shell can place them. Until the shell shows or hides such
    * a window, it bypasses the window manager, which would show it, and list it in the task bar under an address.
    */
-  private readonly newWindows = new Set<number>();
+  private readonly newWindowIds = new Set<number>();
 
   private constructor(
     private readonly client: Client,
-    private readonly root: number,
+    private readonly rootId: number,
   ) {
     client.on('event', event => inBackground(this.onEvent(event)));
-    client.ChangeWindowAttributes(root, { eventMask: EVENT_MASKS.ofItsWindows });
+    client.ChangeWindowAttributes(rootId, { eventMask: EVENT_MASKS.ofItsWindows });
   }
 
   /** Connects to the display. Null where it can't be reached; windows then keep the frames of the system. */
@@ -55,72 +55,73 @@ export class X11Desktop {
 
   /** The window whose title ends with `titleEnd`; 0 when there is none. */
   async findWindow(titleEnd: string): Promise<number> {
-    for (const window of [...this.newWindows, ...(await this.managedWindows())]) {
-      if ((await this.readProperty(window, '_NET_WM_NAME')).toString().endsWith(titleEnd)) return window;
+    for (const windowId of [...this.newWindowIds, ...(await this.findManagedWindowIds())]) {
+      if ((await this.readProperty(windowId, '_NET_WM_NAME')).toString().endsWith(titleEnd)) return windowId;
     }
     return 0;
   }
 
   /** The windows that the window manager knows, among them those that came before the shell could watch. */
-  private async managedWindows(): Promise<number[]> {
-    const list = await this.readProperty(this.root, '_NET_CLIENT_LIST');
-    return Array.from({ length: list.length / 4 }, (_, index) => list.readUInt32LE(index * 4));
+  private async findManagedWindowIds(): Promise<number[]> {
+    const idBytes = await this.readProperty(this.rootId, '_NET_CLIENT_LIST');
+    return Array.from({ length: idBytes.length / 4 }, (_, index) => idBytes.readUInt32LE(index * 4));
   }
 
-  async setFrame(window: number, on: boolean): Promise<void> {
-    const hints = await this.atom('_MOTIF_WM_HINTS');
+  async setFrame(windowId: number, on: boolean): Promise<void> {
+    const hintsAtom = await this.atomOf('_MOTIF_WM_HINTS');
     // Only the field of decorations counts: all or none.
-    this.client.ChangeProperty(0, window, hints, hints, 32, uint32Buffer(2, 0, on ? 1 : 0, 0, 0));
+    this.client.ChangeProperty(0, windowId, hintsAtom, hintsAtom, 32, uint32Buffer(2, 0, on ? 1 : 0, 0, 0));
   }
 
   /** Four bytes a pixel: blue, green, red, opacity. */
-  async setIcon(window: number, size: number, pixels: Buffer): Promise<void> {
-    this.icons.set(window, Buffer.concat([uint32Buffer(size, size), pixels]));
-    this.client.ChangeWindowAttributes(window, { eventMask: EVENT_MASKS.ofItself });
-    await this.restoreIcon(window);
+  async setIcon(windowId: number, size: number, pixels: Buffer): Promise<void> {
+    this.iconsByWindow.set(windowId, Buffer.concat([uint32Buffer(size, size), pixels]));
+    this.client.ChangeWindowAttributes(windowId, { eventMask: EVENT_MASKS.ofItself });
+    await this.restoreIcon(windowId);
   }
 
   /** Puts the window's icon back: the browser puts a small one of its own in its place whenever it shows the window. */
-  private async restoreIcon(window: number): Promise<void> {
-    const icon = this.icons.get(window);
-    if (!icon || (await this.readProperty(window, '_NET_WM_ICON')).equals(icon)) return;
-    const [name, type] = await Promise.all([this.atom('_NET_WM_ICON'), this.atom('CARDINAL')]);
-    this.client.ChangeProperty(0, window, name, type, 32, icon);
+  private async restoreIcon(windowId: number): Promise<void> {
+    const icon = this.iconsByWindow.get(windowId);
+    if (!icon || (await this.readProperty(windowId, '_NET_WM_ICON')).equals(icon)) return;
+    const [iconAtom, typeAtom] = await Promise.all([this.atomOf('_NET_WM_ICON'), this.atomOf('CARDINAL')]);
+    this.client.ChangeProperty(0, windowId, iconAtom, typeAtom, 32, icon);
   }
 
-  private async onEvent({ name, wid: window, atom }: DisplayEvent): Promise<void> {
+  private async onEvent({ name, wid: windowId, atom }: DisplayEvent): Promise<void> {
     if (name === 'CreateNotify') {
-      this.client.ChangeWindowAttributes(window, { eventMask: EVENT_MASKS.ofItself });
+      this.client.ChangeWindowAttributes(windowId, { eventMask: EVENT_MASKS.ofItself });
       // The window's class may have been set before the display was asked to report changes.
-      await this.checkClass(window);
+      await this.checkClass(windowId);
     } else if (name === 'DestroyNotify') {
-      this.icons.delete(window);
-      this.newWindows.delete(window);
-    } else if (name === 'PropertyNotify' && atom === WM_CLASS) await this.checkClass(window);
-    else if (name === 'PropertyNotify' && atom === (await this.atom('_NET_WM_ICON'))) {
-      await this.restoreIcon(window);
+      this.iconsByWindow.delete(windowId);
+      this.newWindowIds.delete(windowId);
+    } else if (name === 'PropertyNotify' && atom === WM_CLASS_ATOM) await this.checkClass(windowId);
+    else if (name === 'PropertyNotify' && atom === (await this.atomOf('_NET_WM_ICON'))) {
+      await this.restoreIcon(windowId);
     }
   }
 
   /** Finds out by its class whether a new window is one of the browser's. */
-  private async checkClass(window: number): Promise<void> {
-    const name = (await this.readProperty(window, 'WM_CLASS')).toString();
-    if (name.startsWith(HOST_NAME)) {
-      this.newWindows.add(window);
-      this.client.ChangeWindowAttributes(window, { overrideRedirect: 1 });
-    } else if (name) this.client.ChangeWindowAttributes(window, { eventMask: EVENT_MASKS.none });
+  private async checkClass(windowId: number): Promise<void> {
+    const className = (await this.readProperty(windowId, 'WM_CLASS')).toString();
+    if (className.startsWith(HOST_NAME)) {
+      this.newWindowIds.add(windowId);
+      this.client.ChangeWindowAttributes(windowId, { overrideRedirect: 1 });
+    } else if (className) this.client.ChangeWindowAttributes(windowId, { eventMask: EVENT_MASKS.none });
   }
 
-  setShown(window: number, on: boolean): void {
-    if (this.newWindows.delete(window)) this.client.ChangeWindowAttributes(window, { overrideRedirect: 0 });
-    if (on) this.client.MapWindow(window);
-    else this.client.UnmapWindow(window);
+  setShown(windowId: number, on: boolean): void {
+    if (this.newWindowIds.delete(windowId))
+      this.client.ChangeWindowAttributes(windowId, { overrideRedirect: 0 });
+    if (on) this.client.MapWindow(windowId);
+    else this.client.UnmapWindow(windowId);
   }
 
   /** Whether the window is not on the screen yet. False for one that has closed, so that nobody waits for it. */
-  isAppearing(window: number): Promise<boolean> {
+  isAppearing(windowId: number): Promise<boolean> {
     return new Promise(resolve =>
-      this.client.GetWindowAttributes(window, (error, attributes) =>
+      this.client.GetWindowAttributes(windowId, (error, attributes) =>
         resolve(!error && attributes.mapState !== VIEWABLE),
       ),
     );
@@ -130,21 +131,24 @@ export class X11Desktop {
    * Removes the window's background, which would flash until the browser has drawn the window. What the screen showed
    * there before stays until then.
    */
-  removeBackground(window: number): void {
-    this.client.ChangeWindowAttributes(window, { backgroundPixmap: 0 });
+  removeBackground(windowId: number): void {
+    this.client.ChangeWindowAttributes(windowId, { backgroundPixmap: 0 });
   }
 
-  async setSkipTaskbar(window: number, on: boolean): Promise<void> {
-    const [type, value] = await Promise.all([
-      this.atom('_NET_WM_STATE'),
-      this.atom('_NET_WM_STATE_SKIP_TASKBAR'),
+  async setSkipTaskbar(windowId: number, on: boolean): Promise<void> {
+    const [stateAtom, skipTaskbarAtom] = await Promise.all([
+      this.atomOf('_NET_WM_STATE'),
+      this.atomOf('_NET_WM_STATE_SKIP_TASKBAR'),
     ]);
     const head = Buffer.from([CLIENT_MESSAGE, 32, 0, 0]);
-    const event = Buffer.concat([head, uint32Buffer(window, type, on ? 1 : 0, value, 0, 1, 0)]);
-    this.client.SendEvent(this.root, 0, WINDOW_MANAGER_MASK, event);
+    const event = Buffer.concat([
+      head,
+      uint32Buffer(windowId, stateAtom, on ? 1 : 0, skipTaskbarAtom, 0, 1, 0),
+    ]);
+    this.client.SendEvent(this.rootId, 0, WINDOW_MANAGER_MASK, event);
   }
 
-  private atom(name: string): Promise<number> {
+  private atomOf(name: string): Promise<number> {
     const cached = this.atoms.get(name);
     if (cached) return cached;
     const request = new Promise<number>((resolve, reject) =>
@@ -154,10 +158,10 @@ export class X11Desktop {
     return request;
   }
 
-  private async readProperty(window: number, name: string): Promise<Buffer> {
-    const property = await this.atom(name);
+  private async readProperty(windowId: number, name: string): Promise<Buffer> {
+    const propertyAtom = await this.atomOf(name);
     return new Promise(resolve =>
-      this.client.GetProperty(0, window, property, ANY_TYPE, 0, 10_000, (error, result) =>
+      this.client.GetProperty(0, windowId, propertyAtom, ANY_TYPE, 0, 10_000, (error, result) =>
         resolve(error ? Buffer.alloc(0) : result.data),
       ),
     );

@@ -35,11 +35,11 @@ export class BlockingAnswers {
     const existingSlot = this.slots.get(key);
     if (existingSlot) return existingSlot;
     const { promise, resolve } = withResolver<ReservedAnswer>();
-    const giveUpAfter = (time: number) =>
+    const giveUpAfter = (limitMs: number) =>
       setTimeout(() => {
         resolve({ status: 504, body: 'the question never arrived' });
         this.slots.delete(key);
-      }, time).unref();
+      }, limitMs).unref();
     const slot: Slot = {
       promise,
       timer: giveUpAfter(QUESTION_LIMIT_MS),

@@ -5,7 +5,7 @@ import type { ShellPage } from './page';
 const WINDOW_BOUNDS = { left: 80, top: 80, width: 1100, height: 760 };
 
 /** The ids of open developer tools, by window: the engine has one set of tools for all pages of a window. */
-const openTools = new WeakMap<object, string>();
+const toolsTargetIds = new WeakMap<object, string>();
 
 /** The engine's developer tools for a page, in a window of their own. */
 export class DevTools {
@@ -20,7 +20,7 @@ export class DevTools {
   }
 
   get isOpen(): boolean {
-    return openTools.has(this.toolsKey);
+    return toolsTargetIds.has(this.toolsKey);
   }
 
   open(): void {
@@ -31,10 +31,10 @@ export class DevTools {
     if (this.isOpen || !this.page.session) return;
     const [browser, key] = [this.browser(), this.toolsKey];
     const { targetId } = await browser.send('Target.openDevTools', { targetId: this.page.session.target.id });
-    openTools.set(key, targetId);
+    toolsTargetIds.set(key, targetId);
     const unsubscribe = browser.on('Target.targetDestroyed', event => {
       if (event.targetId !== targetId) return;
-      openTools.delete(key);
+      toolsTargetIds.delete(key);
       unsubscribe();
     });
     // Windows of the engine come up out of sight.
@@ -43,7 +43,7 @@ export class DevTools {
   }
 
   close(): void {
-    const targetId = openTools.get(this.toolsKey);
+    const targetId = toolsTargetIds.get(this.toolsKey);
     if (targetId) inBackground(this.browser().send('Target.closeTarget', { targetId }));
   }
 }

@@ -7,15 +7,15 @@ test.each(['has loaded', 'has begun a download'])(
     const events: string[] = [];
     const listener = new Proxy({} as LoadListener, { get: (_, name: string) => () => events.push(name) });
     const tracker = new LoadTracker(listener);
-    const failed = vi.fn();
-    tracker.started('1', 'https://h/lesson');
-    const outcome = tracker.outcome('1').catch(failed);
-    tracker.domReady('1');
-    if (progress === 'has loaded') tracker.finished('1');
-    tracker.stopped();
-    tracker.committed('1', 'https://h/lesson');
+    const onFailure = vi.fn();
+    tracker.handleStart('1', 'https://h/lesson');
+    const outcome = tracker.whenLoaded('1').catch(onFailure);
+    tracker.handleDomReady('1');
+    if (progress === 'has loaded') tracker.handleFinish('1');
+    tracker.handleStop();
+    tracker.handleCommit('1', 'https://h/lesson');
     await outcome;
-    expect(failed).not.toHaveBeenCalled();
+    expect(onFailure).not.toHaveBeenCalled();
     expect(events).toEqual(['onStarted', 'onCommitted', 'onDomReady', 'onFinished', 'onStopped']);
   },
 );

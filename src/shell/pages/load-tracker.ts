@@ -29,7 +29,7 @@ export class LoadTracker {
   private shownUrl = '';
   private isShownLoaded = true;
   private isStartAnnounced = false;
-  /** How the last loads ended, since `outcome` may be called only after the end. */
+  /** How the last loads ended, since `whenLoaded` may be called only after the end. */
   private readonly outcomes = new Map<string, ShellError | null>();
   private readonly waiters = new Map<string, Waiter[]>();
   private lastFailure = { id: '', text: '' };
@@ -38,11 +38,11 @@ export class LoadTracker {
   constructor(private readonly listener: LoadListener) {}
 
   get isLoading(): boolean {
-    return this.openLoad !== null;
+    return this.openLoadId !== null;
   }
 
   /** The id of the load that hasn't ended. */
-  get openLoad(): string | null {
+  get openLoadId(): string | null {
     if (this.nextDocument) return this.nextDocument.id;
     return this.isShownLoaded ? null : this.shownId;
   }
@@ -52,7 +52,7 @@ export class LoadTracker {
     return this.nextDocument !== null;
   }
 
-  started(id: string, url: string): void {
+  handleStart(id: string, url: string): void {
     if (this.nextDocument?.id === id || this.shownId === id) return;
     if (this.nextDocument) this.fail(this.nextDocument.id, ABORTED, this.nextDocument.url);
     this.nextDocument = { id, url };
@@ -61,11 +61,11 @@ export class LoadTracker {
   }
 
   /** The id of the next load, for loads that the engine starts without naming them. */
-  nextStart(): Promise<string> {
+  whenNextStarts(): Promise<string> {
     return new Promise((resolve, reject) => this.startWaiters.push({ resolve, reject }));
   }
 
-  committed(id: string, url: string, failedUrl?: string): void {
+  handleCommit(id: string, url: string, failedUrl?: string): void {
     if (!this.isShownLoaded && this.shownId) this.fail(this.shownId, ABORTED, url);
     const progress = this.nextDocument?.id === id && this.nextDocument.progress;
     if (this.nextDocument?.id === id) this.nextDocument = null;
@@ -76,16 +76,16 @@ export class LoadTracker {
     this.listener.onCommitted(failedUrl ?? url);
     // The engine shows an error page of its own. That this page loads doesn't make the load a success.
     if (failedUrl !== undefined) this.fail(id, 'net::ERR_FAILED', failedUrl);
-    if (progress) this.domReady(id);
-    if (progress === 'loaded') this.finished(id);
+    if (progress) this.handleDomReady(id);
+    if (progress === 'loaded') this.handleFinish(id);
   }
 
-  domReady(id: string): void {
+  handleDomReady(id: string): void {
     if (id === this.shownId) this.listener.onDomReady();
     else if (this.nextDocument?.id === id) this.nextDocument.progress = 'dom-ready';
   }
 
-  finished(id: string): void {
+  handleFinish(id: string): void {
     if (this.nextDocument?.id === id) this.nextDocument.progress = 'loaded';
     if (id !== this.shownId || this.isShownLoaded) return;
     this.isShownLoaded = true;
@@ -112,7 +112,7 @@ export class LoadTracker {
   }
 
   /** Matters only if it is the request for the next document, or for the one that is shown and hasn't arrived whole. */
-  requestFailed(id: string, text: string): void {
+  handleRequestFailure(id: string, text: string): void {
     this.lastFailure = { id, text };
     if (this.nextDocument?.id === id && text) this.fail(id, text, this.nextDocument.url);
     if (this.shownId !== id || this.isShownLoaded || !text) return;
@@ -126,17 +126,17 @@ export class LoadTracker {
   }
 
   /** The frame has stopped. */
-  stopped(): void {
-    // The engine announces the document late. `committed` follows, and ends this load.
+  handleStop(): void {
+    // The engine announces the document late. `handleCommit` follows, and ends this load.
     if (this.nextDocument?.progress) this.nextDocument.progress = 'loaded';
     // Without a new document: a download, an empty answer, a stopped load.
     else if (this.nextDocument) this.fail(this.nextDocument.id, ABORTED, this.nextDocument.url);
     // The engine doesn't tell that a document is complete if that has begun a download while it was loading.
-    else this.finished(this.shownId);
+    else this.handleFinish(this.shownId);
   }
 
   /** Settles as the load does. */
-  outcome(id: string): Promise<void> {
+  whenLoaded(id: string): Promise<void> {
     const error = this.outcomes.get(id);
     if (error !== undefined) return error ? Promise.reject(error) : Promise.resolve();
     return new Promise((resolve, reject) => {

@@ -5,15 +5,15 @@ import { NewsLimit } from './news-limit';
 test.each([
   ['a page that never stops sending, from which a weak computer receives little', 4, 1],
   ['a game that sends something with each picture', 1, 0],
-])('%s: %d in a millisecond', (_, news, calls) => {
+])('%s: %d in a millisecond', (_, newsPerMs, callCount) => {
   vi.useFakeTimers();
   const onExceeded = vi.fn();
   const limit = new NewsLimit(onExceeded);
   const session = {} as EngineSession;
   for (let time = 0; time < 40_000; time += 1) {
-    limit.note(session, news);
+    limit.note(session, newsPerMs);
     vi.advanceTimersByTime(1);
   }
   vi.useRealTimers();
-  expect(onExceeded).toHaveBeenCalledTimes(calls);
+  expect(onExceeded).toHaveBeenCalledTimes(callCount);
 });

@@ -3,9 +3,9 @@ import type { EngineSession } from '../engine/session';
 
 /** How much a page or nested frame may tell the shell at once. With more, all windows would wait for long. */
 export const MOST_NEWS = 50_000;
-/** So much of that is forgotten in each millisecond. A page that never stops sends more, even on a weak computer. */
+/** How much of that is forgotten in each millisecond. A page that never stops sends more, even on a weak computer. */
 const FORGOTTEN_PER_MS = 2;
-/** When a page has been ended, what was on its way may still arrive for so long, and isn't counted. */
+/** How long the last messages of a page that has been ended may still arrive. They aren't counted. */
 const IGNORED_AFTER_END_MS = 20_000;
 
 /** Counts what a page and the frames in it tell the shell: their calls, console lines and errors. */
@@ -25,9 +25,9 @@ export class NewsLimit {
 
   note(session: EngineSession, weight = 1): void {
     const now = performance.now();
-    const last = this.counts.get(session) ?? { since: now, count: 0 };
-    if (now < last.since) return;
-    const count = Math.max(0, last.count - (now - last.since) * FORGOTTEN_PER_MS) + weight;
+    const lastEntry = this.counts.get(session) ?? { since: now, count: 0 };
+    if (now < lastEntry.since) return;
+    const count = Math.max(0, lastEntry.count - (now - lastEntry.since) * FORGOTTEN_PER_MS) + weight;
     const isTooMuch = count >= MOST_NEWS;
     this.counts.set(
       session,

@@ -19,8 +19,11 @@ export class PageHistory {
     return this.addresses.at(-1);
   }
 
-  /** By default a document has arrived: one with the same address is the old one, loaded again. */
-  arrived(url: string, isReplacement = this.shouldReplace || url === this.addresses.at(-1)): void {
+  /**
+   * Adds an address, or replaces the last one. Without `isReplacement`, it is the address of a new document. If the last
+   * address is the same, that document was only loaded again.
+   */
+  add(url: string, isReplacement = this.shouldReplace || url === this.addresses.at(-1)): void {
     if (isReplacement) this.addresses.pop();
     this.shouldReplace = false;
     this.addresses.push(url);

@@ -25,7 +25,7 @@ export interface LinkOwner {
   readonly secret: string;
   urlOfFrame(frameId: string): string;
   /** How many letters a message from this frame may have. */
-  longestMessage(frameId: string): number;
+  maxMessageLength(frameId: string): number;
   onQuestion(question: Question): void;
   onNews(news: PageNews): void;
   /** Sends a message through the window's page, while the engine holds back those to the page itself. */
@@ -46,14 +46,14 @@ interface Receiver {
 
 /** Reads a page's message: one line with its kind, key and channel, then the values. */
 export function readMessage(text: string) {
-  const line = text.indexOf('\n');
-  const [kind, key, channel] = JSON.parse(text.slice(0, line));
-  return { kind, key, channel, values: valueCodec.decode(text.slice(line + 1)) };
+  const lineEnd = text.indexOf('\n');
+  const [kind, key, channel] = JSON.parse(text.slice(0, lineEnd));
+  return { kind, key, channel, values: valueCodec.decode(text.slice(lineEnd + 1)) };
 }
 
 /** The messages between the shell and the port scripts of one session's frames. */
 export class PageLink {
-  private readonly frameOf = new Map<number, string>();
+  private readonly frameIds = new Map<number, string>();
   private readonly receivers = new Map<number, Receiver>();
   /** Functions that join the pieces of long messages, by execution context. */
   private readonly joiners = new Map<number, (piece: string) => string | null>();
@@ -65,13 +65,13 @@ export class PageLink {
     private readonly owner: LinkOwner,
   ) {
     session.on('Runtime.executionContextCreated', ({ context }) => {
-      this.frameOf.set(context.id, context.auxData.frameId);
+      this.frameIds.set(context.id, context.auxData.frameId);
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
       this.forget(executionContextId),
     );
     session.on('Runtime.executionContextsCleared', () => {
-      this.frameOf.clear();
+      this.frameIds.clear();
       this.receivers.clear();
       this.joiners.clear();
     });
@@ -88,11 +88,11 @@ export class PageLink {
 
   /** The outermost frame's receiver: the others in its process listen through it. */
   private get topReceiver(): Receiver | undefined {
-    return [...this.receivers].find(([context]) => this.isTop(context))?.[1];
+    return [...this.receivers].find(([contextId]) => this.isTop(contextId))?.[1];
   }
 
-  private isTop(context: number): boolean {
-    return this.frameOf.get(context) === this.session.target.id;
+  private isTop(contextId: number): boolean {
+    return this.frameIds.get(contextId) === this.session.target.id;
   }
 
   /**
@@ -106,10 +106,10 @@ export class PageLink {
     for (const texts of this.topReceiver?.unconfirmed.values() ?? []) this.sendThroughHostPage(texts);
   }
 
-  private forget(context: number): void {
-    this.frameOf.delete(context);
-    this.receivers.delete(context);
-    this.joiners.delete(context);
+  private forget(contextId: number): void {
+    this.frameIds.delete(contextId);
+    this.receivers.delete(contextId);
+    this.joiners.delete(contextId);
   }
 
   private addReceiver({ args, executionContextId }: Protocol.Runtime.ConsoleAPICalledEvent): void {
@@ -135,14 +135,14 @@ export class PageLink {
 
   /** `name` is the channel of a push or the key of an answered question. */
   private deliver(receiver: Receiver, kind: MessageKind, name: string, value: Transferable): void {
-    const number = receiver.lastNumber + 1;
-    const texts = valueCodec.encode([number, kind, name, value]);
-    receiver.lastNumber = number;
-    receiver.unconfirmed.set(number, texts);
+    const messageNumber = receiver.lastNumber + 1;
+    const texts = valueCodec.encode([messageNumber, kind, name, value]);
+    receiver.lastNumber = messageNumber;
+    receiver.unconfirmed.set(messageNumber, texts);
     if (this.isHeldUp && receiver === this.topReceiver) this.sendThroughHostPage(texts);
     const pieces = textPieces.cut(texts);
     pieces.forEach((piece, index) => {
-      receiver.waitingPieces.push({ piece, endOf: index === pieces.length - 1 ? number : undefined });
+      receiver.waitingPieces.push({ piece, endOf: index === pieces.length - 1 ? messageNumber : undefined });
     });
     this.sendWaitingPieces(receiver);
   }
@@ -176,32 +176,32 @@ export class PageLink {
     this.owner.sendThroughHostPage({ secret: this.owner.secret, text: texts.join('') });
   }
 
-  private joinerFor(context: number) {
-    const limit = () => this.owner.longestMessage(this.frameOf.get(context) ?? '');
-    return textPieces.joiner(new GrowingText(limit));
+  private joinerFor(contextId: number) {
+    const maxLength = () => this.owner.maxMessageLength(this.frameIds.get(contextId) ?? '');
+    return textPieces.joiner(new GrowingText(maxLength));
   }
 
-  private receivePiece(piece: string, context: number): void {
-    const join = this.joiners.get(context) ?? this.joinerFor(context);
-    this.joiners.set(context, join);
+  private receivePiece(piece: string, contextId: number): void {
+    const join = this.joiners.get(contextId) ?? this.joinerFor(contextId);
+    this.joiners.set(contextId, join);
     const text = join(piece);
-    const receiver = this.receivers.get(context);
-    if (text !== null) this.receiveMessage(text, context);
+    const receiver = this.receivers.get(contextId);
+    if (text !== null) this.receiveMessage(text, contextId);
     // The page waits for this before it sends more of a long message.
     else if (receiver) this.sendPiece(receiver, PIECE_TAKEN).catch(() => {});
   }
 
-  private receiveMessage(text: string, context: number): void {
+  private receiveMessage(text: string, contextId: number): void {
     const { kind, key, channel, values } = readMessage(text);
-    const isMainFrame = this.isPageRoot && this.isTop(context);
+    const isMainFrame = this.isPageRoot && this.isTop(contextId);
     if (kind === 'news') {
       // A nested frame may be a stranger's, and could move the window in the name of the page around it.
       if (isMainFrame || values.is === 'bridge-error') this.owner.onNews(values);
       return;
     }
-    const frame = { isMainFrame, url: this.owner.urlOfFrame(this.frameOf.get(context) ?? '') };
+    const frame = { isMainFrame, url: this.owner.urlOfFrame(this.frameIds.get(contextId) ?? '') };
     const answer = (outcome: 'answer' | 'failure', value: Transferable) => {
-      const receiver = this.receivers.get(context);
+      const receiver = this.receivers.get(contextId);
       if (receiver) this.deliver(receiver, outcome, key, value);
     };
     const replyReceiver = this.topReceiver;

@@ -52,7 +52,7 @@ export class PageLoading implements LoadListener {
   /** Whether the page is on its way back to an earlier document. */
   private isGoingBack = false;
   /** The load whose request has left: by then all nested frames have agreed that the page may be left. */
-  private requestedLoad = '';
+  private requestedLoadId = '';
   /** Whether the page is loaded past its service worker. */
   private isWorkerBypassed = false;
   private picturesTimer: NodeJS.Timeout | undefined;
@@ -75,8 +75,8 @@ export class PageLoading implements LoadListener {
     return this.stage !== 'complete';
   }
 
-  get openLoad(): string | null {
-    return this.tracker.openLoad;
+  get openLoadId(): string | null {
+    return this.tracker.openLoadId;
   }
 
   get isWaitingForDocument(): boolean {
@@ -89,18 +89,18 @@ export class PageLoading implements LoadListener {
   }
 
   async loadURL(url: string): Promise<void> {
-    refuseUnsafe(url);
+    refuseUnsafeAddress(url);
     this.url = url;
     this.openLoadCount += 1;
     this.lastLoadNumber += 1;
     this.isStarting = true;
     let stopWaiting = () => {};
     // The engine never answers a load whose frame is taken away before it has begun.
-    const closed = new Promise<void>(resolve => {
+    const whenClosed = new Promise<void>(resolve => {
       stopWaiting = this.page.once('destroyed', resolve);
     }).then(() => this.page.checkAlive());
     try {
-      await Promise.race([this.load(url, this.lastLoadNumber), closed]);
+      await Promise.race([this.load(url, this.lastLoadNumber), whenClosed]);
     } finally {
       stopWaiting();
       this.openLoadCount -= 1;
@@ -125,10 +125,10 @@ export class PageLoading implements LoadListener {
   }
 
   loadFile(path: string, { query, search, hash }: LoadFileOptions): Promise<void> {
-    const address = pathToFileURL(path);
-    address.search = search ?? String(new URLSearchParams(query));
-    address.hash = hash ?? '';
-    return this.loadURL(address.href);
+    const fileUrl = pathToFileURL(path);
+    fileUrl.search = search ?? String(new URLSearchParams(query));
+    fileUrl.hash = hash ?? '';
+    return this.loadURL(fileUrl.href);
   }
 
   private async load(url: string, loadNumber: number): Promise<void> {
@@ -136,9 +136,13 @@ export class PageLoading implements LoadListener {
     const seat = await this.findSeat();
     this.page.checkAlive();
     try {
-      const id = await this.navigate(seat, url === BLANK ? EMPTY_PAGE : addressMap.toEngine(url), loadNumber);
+      const loadId = await this.navigate(
+        seat,
+        url === BLANK ? EMPTY_PAGE : addressMap.toEngine(url),
+        loadNumber,
+      );
       if (!(await this.isStillIn(seat))) throw movedError();
-      if (id) await this.tracker.outcome(id);
+      if (loadId) await this.tracker.whenLoaded(loadId);
     } catch (error) {
       const isRefused = (error as ShellError).code === REFUSED_CODE && !this.isWorkerBypassed;
       if (isRefused && loadNumber === this.lastLoadNumber) return this.loadPastWorker(url, loadNumber);
@@ -153,7 +157,7 @@ export class PageLoading implements LoadListener {
    * changed its headers, or may have answered before the shell could do that, as after a start.
    */
   private async loadPastWorker(url: string, loadNumber: number): Promise<void> {
-    const bypass = async (on: boolean) => {
+    const setBypass = async (on: boolean) => {
       this.isWorkerBypassed = on;
       await this.page.session?.send('Network.setBypassServiceWorker', { bypass: on });
     };
@@ -161,10 +165,10 @@ export class PageLoading implements LoadListener {
     await delay(REFUSED_PAUSE_MS);
     if (loadNumber !== this.lastLoadNumber) throw loadError('net::ERR_ABORTED', url);
     try {
-      await bypass(true);
+      await setBypass(true);
       await this.load(url, loadNumber);
     } finally {
-      inBackground(bypass(false));
+      inBackground(setBypass(false));
     }
   }
 
@@ -177,14 +181,14 @@ export class PageLoading implements LoadListener {
    * crashes, the window starts again, however often that happens.
    */
   private async findSeat(): Promise<Seat> {
-    for (let closedHosts = 0; ; ) {
+    for (let closedHostCount = 0; ; ) {
       try {
         return await this.page.whenSeated();
       } catch (error) {
         const kind = error instanceof ShellError ? error.kind : '';
-        if (kind === 'closed') closedHosts += 1;
+        if (kind === 'closed') closedHostCount += 1;
         const isGone = kind === 'closed' || kind === 'crashed';
-        if (!isGone || this.page.isDestroyed || closedHosts === LOAD_ATTEMPTS) throw error;
+        if (!isGone || this.page.isDestroyed || closedHostCount === LOAD_ATTEMPTS) throw error;
         // The window reports the same error until the shell has been told of the crash.
         if (kind === 'crashed') await delay(CRASH_REPORT_DELAY_MS);
       }
@@ -202,9 +206,9 @@ export class PageLoading implements LoadListener {
     if (loadNumber !== this.lastLoadNumber) throw loadError('net::ERR_ABORTED', url);
     if (mustRestart) {
       this.page.hasCrashed = false;
-      const restarted = host.call('restart', this.page.id, url);
-      const [id] = await Promise.all([this.tracker.nextStart(), restarted]);
-      return id;
+      const restart = host.call('restart', this.page.id, url);
+      const [loadId] = await Promise.all([this.tracker.whenNextStarts(), restart]);
+      return loadId;
     }
     // A page may have been closed meanwhile: the browser doesn't survive a load in a frame that is on its way out.
     this.page.checkAlive();
@@ -222,17 +226,17 @@ export class PageLoading implements LoadListener {
     const { page } = this;
     const { answeringPage } = page;
     if (!page.session || !answeringPage) return false;
-    const limit = page.window?.isVisible() === false ? HIDDEN_BUSY_LIMIT_MS : BUSY_LIMIT_MS;
+    const limitMs = page.window?.isVisible() === false ? HIDDEN_BUSY_LIMIT_MS : BUSY_LIMIT_MS;
     // A page with an open dialog can't navigate, so the dialog is closed first. A page that opens another one hangs.
     page.endDialogs();
     do {
-      if (await answeringPage.pulse.answersWithin(limit)) return false;
+      if (await answeringPage.pulse.answersWithin(limitMs)) return false;
       page.endDialogs();
       // While another page shows a dialog, the whole process waits for the student.
     } while (page.isHeldByDialog);
-    const gone = new Promise(resolve => page.once('process-gone', resolve));
+    const whenGone = new Promise(resolve => page.once('process-gone', resolve));
     inBackground(page.endProcess());
-    await within(gone, BUSY_LIMIT_MS);
+    await within(whenGone, BUSY_LIMIT_MS);
     return true;
   }
 
@@ -277,7 +281,7 @@ export class PageLoading implements LoadListener {
   }
 
   /** The page is in another frame now, where nothing has been loaded yet. */
-  moved(): void {
+  onMoved(): void {
     this.tracker.abandon(movedError());
     if (this.openLoadCount === 0) this.reload();
     else this.isStarting = true;
@@ -296,7 +300,7 @@ export class PageLoading implements LoadListener {
     this.unfollowHost();
     const stop = host.on(
       'Page.frameStartedNavigating',
-      event => event.frameId === frameId && this.loadStarted(event),
+      event => event.frameId === frameId && this.onLoadStarted(event),
     );
     this.unfollowHost = stop;
     this.page.once('destroyed', stop);
@@ -309,13 +313,13 @@ export class PageLoading implements LoadListener {
       event: Name,
       listener: (params: EngineEvents[Name][0]) => void,
     ) => session.on(event, params => this.page.session === session && listener(params));
-    on('Page.frameStartedNavigating', event => event.frameId === ownFrameId && this.loadStarted(event));
+    on('Page.frameStartedNavigating', event => event.frameId === ownFrameId && this.onLoadStarted(event));
     on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== ownFrameId) {
-        if (frame.unreachableUrl) this.nestedLoadFailed(frame.loaderId, frame.unreachableUrl);
+        if (frame.unreachableUrl) this.onNestedLoadFailed(frame.loaderId, frame.unreachableUrl);
         return;
       }
-      this.tracker.committed(frame.loaderId, frame.url + (frame.urlFragment ?? ''), frame.unreachableUrl);
+      this.tracker.handleCommit(frame.loaderId, frame.url + (frame.urlFragment ?? ''), frame.unreachableUrl);
       this.updateHeldUp();
     });
     on('Page.navigatedWithinDocument', ({ frameId }) => {
@@ -326,26 +330,26 @@ export class PageLoading implements LoadListener {
     });
     on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
       if (frameId !== ownFrameId) return;
-      if (name === 'DOMContentLoaded') this.tracker.domReady(loaderId);
-      if (name === 'load') this.tracker.finished(loaderId);
+      if (name === 'DOMContentLoaded') this.tracker.handleDomReady(loaderId);
+      if (name === 'load') this.tracker.handleFinish(loaderId);
       if (name === 'firstContentfulPaint') this.page.resolveFirstPicture();
     });
     on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === ownFrameId) this.tracker.stopped();
+      if (frameId === ownFrameId) this.tracker.handleStop();
       this.updateHeldUp();
     });
     on('Network.requestWillBeSent', ({ requestId }) => {
-      if (requestId === this.openLoad) this.requestedLoad = requestId;
+      if (requestId === this.openLoadId) this.requestedLoadId = requestId;
     });
     on('Network.loadingFailed', ({ requestId, type, errorText }) => {
-      if (type === 'Document') this.tracker.requestFailed(requestId, errorText);
+      if (type === 'Document') this.tracker.handleRequestFailure(requestId, errorText);
     });
   }
 
   /** Treats a document as shown that the engine has loaded but not announced. */
   catchUp({ loaderId, url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame): void {
-    if (!this.isWaitingForDocument || this.openLoad !== loaderId) return;
-    this.tracker.committed(loaderId, url + urlFragment, unreachableUrl);
+    if (!this.isWaitingForDocument || this.openLoadId !== loaderId) return;
+    this.tracker.handleCommit(loaderId, url + urlFragment, unreachableUrl);
     this.updateHeldUp();
   }
 
@@ -353,23 +357,23 @@ export class PageLoading implements LoadListener {
    * Stops scripts of nested frames that keep the page from being left. The engine first asks each frame
    * ("beforeunload"), and waits for the answer without end.
    */
-  private async stopBlockingFrames(load: string): Promise<void> {
+  private async stopBlockingFrames(loadId: string): Promise<void> {
     for (;;) {
       await delay(FRAME_LIMIT_MS, undefined, { ref: false });
-      if (!this.isWaitingForDocument || this.openLoad !== load || this.requestedLoad === load) return;
+      if (!this.isWaitingForDocument || this.openLoadId !== loadId || this.requestedLoadId === loadId) return;
       await this.page.stopHangingFrames(FRAME_LIMIT_MS);
     }
   }
 
-  private nestedLoadFailed(load: string, url: string): void {
-    this.onFailed({ ...describeError(this.tracker.errorTextOf(load)), url, isMainFrame: false });
+  private onNestedLoadFailed(loadId: string, url: string): void {
+    this.onFailed({ ...describeError(this.tracker.errorTextOf(loadId)), url, isMainFrame: false });
   }
 
-  private loadStarted({ loaderId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
+  private onLoadStarted({ loaderId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
     const isReserved = url.startsWith(`https://${RESERVED_HOST}/`) && url !== EMPTY_PAGE;
     this.isTakenBack = navigationType === 'historyDifferentDocument';
     if (/sameDocument$/i.test(navigationType) || this.isTakenBack || isReserved) return;
-    this.tracker.started(loaderId, url);
+    this.tracker.handleStart(loaderId, url);
     inBackground(this.stopBlockingFrames(loaderId));
     this.updateHeldUp();
   }
@@ -387,7 +391,7 @@ export class PageLoading implements LoadListener {
       if (step.leaves) this.goBack(step.steps);
       else this.history.goBack(step.steps);
     } else {
-      this.history.arrived(addressMap.fromEngine(step.url), step.is === 'replaced');
+      this.history.add(addressMap.fromEngine(step.url), step.is === 'replaced');
       this.updateHistoryLength();
     }
   }
@@ -411,7 +415,7 @@ export class PageLoading implements LoadListener {
     this.isReadable = false;
     this.isGoingBack = false;
     this.url = url === EMPTY_PAGE ? BLANK : addressMap.fromEngine(url);
-    this.history.arrived(this.url);
+    this.history.add(this.url);
     this.updateHistoryLength();
     this.page.onNewDocument();
     this.page.emit('did-navigate', this.url);
@@ -451,7 +455,7 @@ export class PageLoading implements LoadListener {
  * first that is the shell's own page, which can speak for all others. In a frame, some of the browser's own pages
  * ("chrome-untrusted://print") crash the whole browser.
  */
-function refuseUnsafe(url: string): void {
+function refuseUnsafeAddress(url: string): void {
   const isUnsafe =
     URL.canParse(url) && /^(javascript|chrome(-untrusted)?|devtools):$/.test(new URL(url).protocol);
   if (isUnsafe) throw loadError('net::ERR_DISALLOWED_URL_SCHEME', url);

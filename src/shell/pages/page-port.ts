@@ -11,7 +11,7 @@ import type { PageSurroundings, ShellPage } from './page';
 import { type LinkOwner, PageLink, type Question, readMessage } from './page-link';
 
 const BINDING = 'velmoraCarry';
-const STRANGERS_LONGEST_MESSAGE = 1024 * 1024;
+const STRANGERS_MAX_LENGTH = 1024 * 1024;
 
 /** The shell's end of the port that a page's scripts talk through. */
 export class ShellPort implements LinkOwner {
@@ -68,10 +68,10 @@ export class ShellPort implements LinkOwner {
   }
 
   /** A stranger's page may call nothing. So it needs no long messages, which could fill the shell's memory. */
-  longestMessage(frameId: string): number {
+  maxMessageLength(frameId: string): number {
     return this.surroundings.isOwnPage(this.urlOfFrame(frameId))
       ? Number.POSITIVE_INFINITY
-      : STRANGERS_LONGEST_MESSAGE;
+      : STRANGERS_MAX_LENGTH;
   }
 
   /**
@@ -96,13 +96,13 @@ export class ShellPort implements LinkOwner {
    * Takes a message that a document has sent while it was being left, and that has come through the window's page.
    * The same message may also come through the engine.
    */
-  receiveLastWord({ secret, text, isRootFrame }: LastWord, origin: string, rootId: string): void {
+  receiveLastWord({ secret, text, isRootFrame }: LastWord, origin: string, rootFrameId: string): void {
     const url = addressMap.fromEngine(`${origin}/`);
     // A stranger's page may call nothing, and could fill the shell's memory with keys of any length.
     if (secret !== this.secret || !this.surroundings.isOwnPage(url)) return;
     const { kind, key, channel, values: args } = readMessage(text);
     // Nested frames know the secret, too, and could pass for the page around them.
-    const isMainFrame = isRootFrame && this.surroundings.frames.hasShown(rootId, origin);
+    const isMainFrame = isRootFrame && this.surroundings.frames.hasShown(rootFrameId, origin);
     const frame = { isMainFrame, url };
     // The document has gone and can't receive an answer.
     this.onQuestion({ kind, key, channel, args, frame, answer: () => {}, reply: () => {} });
@@ -119,7 +119,7 @@ export class ShellPort implements LinkOwner {
     if (key.startsWith(LAST_WORD) && this.surroundings.isOwnPage(question.frame.url)) this.lastWords.add(key);
     const event = this.eventOf(question);
     if (question.kind === 'send') this.surroundings.messages.emit(event, channel, args);
-    else if (question.kind === 'ask') this.answer(question, event);
+    else if (question.kind === 'ask') this.answerRequest(question, event);
     else this.answerBlockingCall(question, event);
   }
 
@@ -133,7 +133,7 @@ export class ShellPort implements LinkOwner {
   }
 
   /** Answers a request. A result that is no promise is sent without delay. */
-  private answer({ channel, args, answer }: Question, event: MessageEvent): void {
+  private answerRequest({ channel, args, answer }: Question, event: MessageEvent): void {
     const fail = (error: unknown) => answer('failure', messageOf(error));
     try {
       const value = this.surroundings.messages.request(event, channel, args);

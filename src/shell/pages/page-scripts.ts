@@ -10,8 +10,8 @@ export class PageScripts {
   /** Scripts that wait until the page has loaded, in order. */
   private waitingScripts: (() => void)[] = [];
   /** Scripts that have not ended: the functions that reject their results. */
-  private readonly runningScripts = new Set<(error: ShellError) => void>();
-  private readonly styleSheets = new Map<string, string>();
+  private readonly pendingRejects = new Set<(error: ShellError) => void>();
+  private readonly styleSheetIds = new Map<string, string>();
 
   constructor(private readonly page: ShellPage) {}
 
@@ -48,13 +48,13 @@ export class PageScripts {
   /** The engine gives no answer for a script whose page has crashed. */
   private untilCrash<T>(answer: Promise<T>): Promise<T> {
     return new Promise<T>((resolve, reject) => {
-      this.runningScripts.add(reject);
-      answer.then(resolve, reject).finally(() => this.runningScripts.delete(reject));
+      this.pendingRejects.add(reject);
+      answer.then(resolve, reject).finally(() => this.pendingRejects.delete(reject));
     });
   }
 
   abandon(error: ShellError): void {
-    for (const reject of this.runningScripts) reject(error);
+    for (const reject of this.pendingRejects) reject(error);
   }
 
   async insertCSS(css: string): Promise<string> {
@@ -66,13 +66,13 @@ export class PageScripts {
     })()`;
     const { objectId } = await this.evaluate(expression, {});
     const key = randomUUID();
-    this.styleSheets.set(key, objectId!);
+    this.styleSheetIds.set(key, objectId!);
     return key;
   }
 
   async removeInsertedCSS(key: string): Promise<void> {
-    const objectId = this.styleSheets.get(key);
-    if (!this.styleSheets.delete(key)) return;
+    const objectId = this.styleSheetIds.get(key);
+    if (!this.styleSheetIds.delete(key)) return;
     const functionDeclaration = `function () {
       document.adoptedStyleSheets = document.adoptedStyleSheets.filter(sheet => sheet !== this);
     }`;

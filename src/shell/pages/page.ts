@@ -29,14 +29,14 @@ import { ShellPort } from './page-port';
 import { isTrueInPage, PageScripts, WAS_CLICKED } from './page-scripts';
 import { Pulse } from './pulse';
 
-/** What the host page of a window does for the pages in its frames; `page` is their id. */
+/** What the host page of a window does for the pages in its frames. */
 export interface FrameCalls {
-  focus(page: number): void;
+  focus(pageId: number): void;
   /** Gives the keyboard back to a page that has continued in another process, and has lost it by that. */
-  refocus(page: number): void;
+  refocus(pageId: number): void;
   /** Starts a frame whose process has crashed. */
-  restart(page: number, url: string): void;
-  post(page: number, message: unknown): void;
+  restart(pageId: number, url: string): void;
+  post(pageId: number, message: unknown): void;
 }
 
 /** The window around a page's frame, as far as the page needs it. */
@@ -264,10 +264,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
    */
   private async sendEmptyRequest(): Promise<void> {
     const expression = `fetch('${NO_CONTENT}').then(() => {}, () => {})`;
-    const request = this.session
+    const emptyRequest = this.session
       ?.send('Runtime.evaluate', { expression, awaitPromise: true })
       .catch(() => {});
-    if (request) await within(request, PROCESS_LIMIT_MS);
+    if (emptyRequest) await within(emptyRequest, PROCESS_LIMIT_MS);
   }
 
   // --- for the rest of the shell
@@ -308,8 +308,8 @@ export class ShellPage extends Events<PageEvents> implements Page {
    */
   async whenPainted(): Promise<void> {
     const expression = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
-    const frames = this.session?.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
-    if (frames) await within(frames, PAINT_LIMIT_MS);
+    const paint = this.session?.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
+    if (paint) await within(paint, PAINT_LIMIT_MS);
   }
 
   followHost(host: EngineSession, frameId: string): void {
@@ -323,10 +323,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
     session.onClosed(() => {
       if (this.session !== session) return;
       this.session = null;
-      const { openLoad } = this.loading;
-      if (openLoad === null) return;
+      const { openLoadId } = this.loading;
+      if (openLoadId === null) return;
       // After a busy moment, events of the engine that have piled up are handled first.
-      setTimeout(() => setImmediate(() => this.checkProcess(openLoad)), NEXT_SESSION_MS).unref();
+      setTimeout(() => setImmediate(() => this.checkProcess(openLoadId)), NEXT_SESSION_MS).unref();
     });
     this.loading.follow(session);
     session.on('Network.requestWillBeSent', ({ requestId }) => {
@@ -348,12 +348,12 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   /**
-   * Reports a crash if `load` is still open but the page has no process. The engine doesn't report a process that
+   * Reports a crash if the load is still open but the page has no process. The engine doesn't report a process that
    * dies in the first moments of a page, so the page would load for ever. A load that was started later gets a
    * process of its own, and may take as long as its server does.
    */
-  private checkProcess(load: string): void {
-    if (!this.session && this.loading.openLoad === load) this.crashed({ reason: 'crashed' });
+  private checkProcess(loadId: string): void {
+    if (!this.session && this.loading.openLoadId === loadId) this.crashed({ reason: 'crashed' });
   }
 
   /** A frame nested in the page has a process of its own. */
@@ -380,13 +380,13 @@ export class ShellPage extends Events<PageEvents> implements Page {
     if (session === this.session) this.loading.catchUp(frame);
   }
 
-  /** Stops the running scripts of nested frames that don't answer within `limit` milliseconds. */
-  async stopHangingFrames(limit: number): Promise<void> {
-    const stopped = [...this.nestedSessions].map(async session => {
+  /** Stops the running scripts of nested frames that don't answer within `limitMs`. */
+  async stopHangingFrames(limitMs: number): Promise<void> {
+    const stops = [...this.nestedSessions].map(async session => {
       const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => ({}));
-      if (!(await within(answer, limit))) await session.send('Runtime.terminateExecution').catch(() => {});
+      if (!(await within(answer, limitMs))) await session.send('Runtime.terminateExecution').catch(() => {});
     });
-    await Promise.all(stopped);
+    await Promise.all(stops);
   }
 
   private async applyUserAgent(session: EngineSession): Promise<void> {
@@ -400,7 +400,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   moved(): void {
     this.session = null;
-    this.loading.moved();
+    this.loading.onMoved();
   }
 
   /**
@@ -420,7 +420,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.setFullScreen(false);
   }
 
-  /** Other pages than the service's need a click of the student for it, because they could cover the whole screen. */
+  /**
+   * Lets the page fill the screen, or ends that. Pages that aren't the service's need a click of the student first, because
+   * they could cover the whole screen.
+   */
   private async requestFullScreen(on: boolean): Promise<void> {
     this.wantsFullScreen = on;
     const isAllowed = !on || this.showsService() || (await isTrueInPage(this.session!, WAS_CLICKED));
@@ -456,11 +459,11 @@ export class ShellPage extends Events<PageEvents> implements Page {
    * Whether the page hangs. Courseware is given up sooner than other pages: it has a process of its own, so no other
    * page ends with it.
    */
-  async hangs(busyLimit: number): Promise<boolean> {
+  async hangs(busyLimitMs: number): Promise<boolean> {
     if (!this.session || this.hasCrashed) return false;
     if (!this.pulse.isResponsive) return true;
-    const limit = this.url.startsWith('file:') ? COURSEWARE_SILENCE_MS : busyLimit;
-    return (await this.answeringPage?.pulse.hangsFor(limit)) ?? false;
+    const limitMs = this.url.startsWith('file:') ? COURSEWARE_SILENCE_MS : busyLimitMs;
+    return (await this.answeringPage?.pulse.hangsFor(limitMs)) ?? false;
   }
 
   /**
@@ -489,11 +492,11 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   /** Ends the page's process, as long as its frame is there. */
   async endProcess(): Promise<void> {
-    const ended = new Promise<void>(resolve => {
+    const processEnded = new Promise<void>(resolve => {
       this.resolveProcessEnded = resolve;
     });
     this.crash((this.answeringPage ?? this).session);
-    await within(ended, CRASH_LIMIT_MS);
+    await within(processEnded, CRASH_LIMIT_MS);
   }
 
   /**

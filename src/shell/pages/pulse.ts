@@ -7,47 +7,47 @@ const ANSWER_AFTER_BUSY_MS = 500;
 /** Notices when a page no longer answers, and when it does again. */
 export class Pulse {
   isResponsive = true;
-  private question: Promise<void> | null = null;
+  private pendingAnswer: Promise<void> | null = null;
   private askedAt = 0;
 
   constructor(private readonly page: ShellPage) {}
 
   /** Milliseconds for which the page has owed an answer. */
-  get silence(): number {
-    return this.question && !this.isExcused ? performance.now() - this.askedAt : 0;
+  get silenceMs(): number {
+    return this.pendingAnswer && !this.isExcused ? performance.now() - this.askedAt : 0;
   }
 
   /**
-   * Whether the page answers within `limit` milliseconds. The time begins anew when the computer wakes up, and after the browser
+   * Whether the page answers within `limitMs`. The time begins anew when the computer wakes up, and after the browser
    * was busy for long.
    */
-  async answersWithin(limit: number): Promise<boolean> {
+  async answersWithin(limitMs: number): Promise<boolean> {
     const startTime = performance.now();
     const answer = this.ask().then(() => true);
     // Not `within`, which would begin anew by itself, and leave `askedAt` as it was.
-    const timeout = new Promise<false>(resolve => void setTimeout(resolve, limit, false).unref());
+    const timeout = new Promise<false>(resolve => void setTimeout(resolve, limitMs, false).unref());
     if (await Promise.race([answer, timeout])) return true;
     // Waits until the browser is no longer busy: until then, no page gets its question.
     await this.page.session?.send('Browser.getVersion').catch(() => {});
-    if (performance.now() < startTime + limit + SLEEP_GAP_MS)
+    if (performance.now() < startTime + limitMs + SLEEP_GAP_MS)
       return (await within(answer, ANSWER_AFTER_BUSY_MS)) ?? false;
     this.askedAt = performance.now();
-    return this.answersWithin(limit);
+    return this.answersWithin(limitMs);
   }
 
   /**
-   * Whether the page leaves a question unanswered for `limit` milliseconds. If one is still open, the time counts
+   * Whether the page leaves a question unanswered for `limitMs`. If one is still open, the time counts
    * from that one.
    */
-  async hangsFor(limit: number): Promise<boolean> {
-    if (this.isExcused || (await this.answersWithin(Math.max(0, limit - this.silence)))) return false;
+  async hangsFor(limitMs: number): Promise<boolean> {
+    if (this.isExcused || (await this.answersWithin(Math.max(0, limitMs - this.silenceMs)))) return false;
     return !this.isExcused;
   }
 
-  async check(limit: number): Promise<void> {
-    if (this.question || !this.page.session || this.isExcused) return;
+  async check(limitMs: number): Promise<void> {
+    if (this.pendingAnswer || !this.page.session || this.isExcused) return;
     // The time begins anew when a dialog is closed.
-    do if (await this.answersWithin(limit)) return;
+    do if (await this.answersWithin(limitMs)) return;
     while (this.page.isHeldByDialog);
     if (this.isExcused || !this.isResponsive) return;
     this.isResponsive = false;
@@ -62,18 +62,18 @@ export class Pulse {
   }
 
   private ask(): Promise<void> {
-    if (!this.question) {
+    if (!this.pendingAnswer) {
       this.askedAt = performance.now();
-      this.question = this.askOnce();
+      this.pendingAnswer = this.askOnce();
     }
-    return this.question;
+    return this.pendingAnswer;
   }
 
   private async askOnce(): Promise<void> {
     // The call fails when the page was replaced or has gone. That counts as an answer, because nothing hangs any
     // more.
     await this.page.session?.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-    this.question = null;
+    this.pendingAnswer = null;
     if (this.isResponsive) return;
     this.isResponsive = true;
     if (!this.page.isDestroyed) this.page.emit('responsive');

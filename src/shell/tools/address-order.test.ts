@@ -6,7 +6,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import './address-order';
 
-const SERVER = `const server = require('net').createServer(wire => wire.end('HTTP/1.1 204 No Content\\r\\n\\r\\n'));
+const SERVER_SCRIPT = `const server = require('net').createServer(wire => wire.end('HTTP/1.1 204 No Content\\r\\n\\r\\n'));
   server.listen({ port: 0, host: '127.0.0.1', backlog: 1 }, () => console.log(server.address().port))`;
 
 /** Elsewhere than on Linux, a full queue refuses connections. */
@@ -26,14 +26,14 @@ test.runIf(process.platform === 'linux')(
         null,
         dns.getDefaultResultOrder() === 'ipv6first' ? addresses.reverse() : addresses,
       )) as never);
-    const server = spawn(process.execPath, ['-e', SERVER], { stdio: ['ignore', 'pipe', 'inherit'] });
+    const server = spawn(process.execPath, ['-e', SERVER_SCRIPT], { stdio: ['ignore', 'pipe', 'inherit'] });
     // Ends it also while it is stopped.
     onTestFinished(() => void server.kill('SIGKILL'));
     const port = Number(String((await once(server.stdout, 'data'))[0]));
     server.kill('SIGSTOP');
     // These fill its queue, so that the next connection has to wait.
-    const others = [0, 1].map(() => connect(port, '127.0.0.1').on('error', () => {}));
-    await Promise.all(others.map(other => once(other, 'connect')));
+    const queuedConnections = [0, 1].map(() => connect(port, '127.0.0.1').on('error', () => {}));
+    await Promise.all(queuedConnections.map(connection => once(connection, 'connect')));
     const answer = fetch(`http://far.test:${port}/`).then(
       ({ status }) => status,
       error => error.cause,
@@ -41,6 +41,6 @@ test.runIf(process.platform === 'linux')(
     await delay(600);
     server.kill('SIGCONT');
     expect(await answer).toBe(204);
-    for (const other of others) other.destroy();
+    for (const connection of queuedConnections) connection.destroy();
   },
 );

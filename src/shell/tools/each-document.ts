@@ -4,6 +4,6 @@
  */
 export function forEachDocument(begin: () => void): void {
   begin();
-  // The next document is there when the timer ends, but still empty. Any other page ends before.
+  // When the timer ends, the next document is there, but still empty. If the script ends with its document, so does the timer.
   addEventListener('pagehide', () => setTimeout(begin), true);
 }

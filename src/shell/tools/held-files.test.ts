@@ -41,7 +41,7 @@ describe.runIf(process.platform === 'win32')('while a scanner holds a new file',
 });
 
 test('renaming a missing file fails at once, without further attempts', async () => {
-  const began = Date.now();
+  const startTime = Date.now();
   await expect(rename(join(folder, 'nothing'), join(folder, 'else'))).rejects.toThrow('ENOENT');
-  expect(Date.now() - began).toBeLessThan(1000);
+  expect(Date.now() - startTime).toBeLessThan(1000);
 });

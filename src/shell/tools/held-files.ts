@@ -28,24 +28,24 @@ export const appendSync = (path: string, text: string): void =>
 
 export const readTextSync = (path: string): string => retryWhileHeldSync(() => fs.readFileSync(path, 'utf8'));
 
-/** Retries an action of one or several steps for `limit` milliseconds, without blocking the process in between. */
-export async function retryWhileHeld(action: () => void | Promise<void>, limit = LIMIT_MS): Promise<void> {
-  for (const end = performance.now() + limit; ; await delay(PAUSE_MS)) {
+/** Retries an action of one or several steps for `limitMs`, without blocking the process in between. */
+export async function retryWhileHeld(action: () => void | Promise<void>, limitMs = LIMIT_MS): Promise<void> {
+  for (const endTime = performance.now() + limitMs; ; await delay(PAUSE_MS)) {
     try {
       return await action();
     } catch (error) {
-      if (!isTemporary(error) || performance.now() >= end) throw error;
+      if (!isTemporary(error) || performance.now() >= endTime) throw error;
     }
   }
 }
 
 function retryWhileHeldSync<Result>(action: () => Result): Result {
-  const clock = new Int32Array(new SharedArrayBuffer(4));
-  for (const end = performance.now() + LIMIT_MS; ; Atomics.wait(clock, 0, 0, PAUSE_MS)) {
+  const pauseLock = new Int32Array(new SharedArrayBuffer(4));
+  for (const endTime = performance.now() + LIMIT_MS; ; Atomics.wait(pauseLock, 0, 0, PAUSE_MS)) {
     try {
       return action();
     } catch (error) {
-      if (!isTemporary(error) || performance.now() >= end) throw error;
+      if (!isTemporary(error) || performance.now() >= endTime) throw error;
     }
   }
 }

@@ -5,6 +5,6 @@ import os from 'node:os';
  * computer gives them to itself, and a Mac always has some.
  */
 export function isInNetwork(): boolean {
-  const entries = Object.values(os.networkInterfaces()).flat();
-  return entries.some(entry => entry && !entry.internal && !entry.address.startsWith('fe80:'));
+  const addresses = Object.values(os.networkInterfaces()).flat();
+  return addresses.some(entry => entry && !entry.internal && !entry.address.startsWith('fe80:'));
 }

@@ -2,15 +2,15 @@
 export const SLEEP_GAP_MS = 2000;
 
 /**
- * Resolves to the result of `work`, or to null when it takes longer than `limit` milliseconds. The time begins anew when the
+ * Resolves to the result of `work`, or to null when it takes longer than `limitMs`. The time begins anew when the
  * computer wakes up.
  */
-export function within<T>(work: Promise<T>, limit: number): Promise<T | null> {
+export function within<T>(work: Promise<T>, limitMs: number): Promise<T | null> {
   return new Promise((resolve, reject) => {
     let timer: ReturnType<typeof setTimeout>;
     const wait = () => {
-      const end = performance.now() + limit;
-      timer = setTimeout(() => (performance.now() > end + SLEEP_GAP_MS ? wait() : resolve(null)), limit);
+      const end = performance.now() + limitMs;
+      timer = setTimeout(() => (performance.now() > end + SLEEP_GAP_MS ? wait() : resolve(null)), limitMs);
     };
     wait();
     work.then(resolve, reject).finally(() => clearTimeout(timer));
