@@ -120,8 +120,8 @@ export class Connection {
   }
 
   private async attach(parent: Session, event: EngineRecord): Promise<void> {
-    const { targetId: id, type, url, openerFrameId } = event.targetInfo;
-    const session = this.openSession(event.sessionId, { id, type, url, opener: openerFrameId }, parent);
+    const { targetId: id, type, url, openerFrameId: opener } = event.targetInfo;
+    const session = this.openSession(event.sessionId, { id, type, url, opener }, parent);
     // Workers start others, which have to be prepared as well.
     const mayHaveTargets = type === 'page' || type === 'iframe' || type.endsWith('worker');
     const steps = mayHaveTargets ? [followTargets, ...this.steps] : this.steps;
