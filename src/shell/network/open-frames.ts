@@ -213,7 +213,7 @@ export class OpenFrames {
   /** Notes what has the frame load its next document. Returns a function that forgets it again. */
   noteNavigation(id: string, outsideNavigation: OutsideNavigation): () => void {
     const frame = this.frames.get(id);
-    const navigation = { ...outsideNavigation, to: toRequestUrl(outsideNavigation.to) };
+    const navigation: OutsideNavigation = { ...outsideNavigation, to: toRequestUrl(outsideNavigation.to) };
     if (frame) frame.navigation = navigation;
     return () => {
       if (frame?.navigation === navigation) frame.navigation = undefined;
