@@ -149,8 +149,8 @@ export class X11Desktop {
   }
 
   private atomOf(name: string): Promise<number> {
-    const cached = this.atoms.get(name);
-    if (cached) return cached;
+    const cachedAtom = this.atoms.get(name);
+    if (cachedAtom) return cachedAtom;
     const request = new Promise<number>((resolve, reject) =>
       this.client.InternAtom(false, name, (error, atom) => (error ? reject(error) : resolve(atom))),
     );

@@ -25,10 +25,10 @@ export interface InterceptionParts {
   hooks: HookChain;
   cookies: CookieStore;
   finder: PageFinder;
-  /** Where the engine gets the body of an own address. */
+  /** Where the engine gets the body of an address that the client itself answers. */
   bodyUrlOf(address: string): string;
   reservedHandlers: ReadonlyMap<string, ReservedHandler>;
-  /** Loads an own address in a frame; the engine itself cannot navigate there. */
+  /** Loads such an address in a frame; the engine itself cannot navigate there. */
   navigate(session: EngineSession, frameId: string, address: string): void;
   isOwnPage(url: string): boolean;
   certificateRefused(details: RequestDetails, error: string): void;

@@ -103,7 +103,7 @@ export class OpenFrames {
   }
 
   private onNavigated(session: EngineSession, frame: Protocol.Page.Frame): void {
-    this.setPage(session, frame.id, this.addressOf(frame), frame.parentId);
+    this.setPage(session, frame.id, this.documentUrlOf(frame), frame.parentId);
     this.expectedDocuments.delete(frame.id);
     if (frame.id === session.target.id) this.processIds.delete(session);
   }
@@ -206,7 +206,7 @@ export class OpenFrames {
    * The address of a frame's document. For an empty page ("about:blank") it is that of the page before, which has
    * opened it, and whose site can still run scripts in it.
    */
-  private addressOf({ id, url, urlFragment = '' }: Protocol.Page.Frame): string {
+  private documentUrlOf({ id, url, urlFragment = '' }: Protocol.Page.Frame): string {
     return /^about:blank\b/.test(url) ? this.urlOf(id) : url + urlFragment;
   }
 
