@@ -57,8 +57,8 @@ export function findBrowser(
   const ownBrowser = join(dirname(clientProgram), 'browser', platform === 'win32' ? 'chrome.exe' : 'chrome');
   // On Windows the path often has folders into which every user of the computer can write. On macOS it has at most a
   // Chromium from Homebrew, which can't play films of lessons.
-  const fromPath = platform === 'linux' ? programsOnPath(env) : [];
-  const programs = [ownBrowser, ...fromPath, ...usualPrograms(env, platform)].filter(isReadableFile);
+  const programsFromPath = platform === 'linux' ? programsOnPath(env) : [];
+  const programs = [ownBrowser, ...programsFromPath, ...usualPrograms(env, platform)].filter(isReadableFile);
   if (platform !== 'win32') return programs.find(program => !isSnap(program));
   return programs.find(program => !isTooOld(versionBeside(program))) ?? programs[0];
 }

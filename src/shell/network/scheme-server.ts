@@ -52,7 +52,7 @@ export class SchemeServer {
     this.server.closeAllConnections();
   }
 
-  /** Where the engine finds the body of an own address. */
+  /** Where the engine finds the body of an address that the client itself answers. */
   bodyUrlOf(address: string): string {
     return `http://127.0.0.1:${this.port}/${this.secret}/${Buffer.from(address).toString('base64url')}`;
   }

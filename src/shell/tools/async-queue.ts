@@ -12,8 +12,8 @@ export class AsyncQueue<T> {
   private readonly waiters: Waiter<T>[] = [];
 
   add(value: T): void {
-    const first = this.waiters.shift();
-    if (first) first.resolve(value);
+    const firstWaiter = this.waiters.shift();
+    if (firstWaiter) firstWaiter.resolve(value);
     else this.values.push(value);
   }
 
