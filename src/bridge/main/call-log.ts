@@ -106,26 +106,26 @@ export const ISOLATED_TEXTS: CallTexts = {
 export function logBegin({ mark, begin }: CallTexts, name: string, args: readonly unknown[]): void {
   const text = begin[name];
   if (text)
-    IpcLog.info(...marked(mark), text, ...(METHODS_WITH_PAGE_DATA.has(name) ? [] : args.filter(isShort)));
+    IpcLog.info(...toList(mark), text, ...(METHODS_WITH_PAGE_DATA.has(name) ? [] : args.filter(isShort)));
 }
 
 export function logDone({ mark, end }: CallTexts, name: string): void {
   const text = end?.[name]?.done;
-  if (text) IpcLog.info(...marked(mark), text);
+  if (text) IpcLog.info(...toList(mark), text);
 }
 
 export function logFailure({ mark, end }: CallTexts, name: string, error: unknown): void {
-  const { name: kind, message, stack } = error instanceof Error ? error : new Error(String(error));
+  const { name: errorName, message, stack } = error instanceof Error ? error : new Error(String(error));
   const text = end?.[name]?.failed;
-  if (text) IpcLog.error(...marked(mark), text, message);
+  if (text) IpcLog.error(...toList(mark), text, message);
   else {
     IpcLog.error(
-      `channel: ${name}发生错误，\n错误原因: ${kind},\n错误堆栈: ${stack},\n错误信息: ${message},`,
+      `channel: ${name}发生错误，\n错误原因: ${errorName},\n错误堆栈: ${stack},\n错误信息: ${message},`,
     );
   }
 }
 
-const marked = (mark: string | undefined) => (mark ? [mark] : []);
+const toList = (mark: string | undefined) => (mark ? [mark] : []);
 
 const METHODS_WITH_PAGE_DATA = new Set(['FeStorageLocalData']);
 

@@ -11,7 +11,7 @@ export interface SystemVersion {
 }
 
 /** The operating system's version, from this run or else as stored by an earlier one. Undefined if neither knows it. */
-export function systemVersion(): SystemVersion | undefined {
+export function readSystemVersion(): SystemVersion | undefined {
   const system = appState.getState(STATE.APP.QEL_SYS_INFO);
   const storedInfo = localData.get(LocalDataKey.APP_INFO) as Record<string, unknown> | undefined;
   if (!system && !storedInfo) return undefined;
@@ -35,12 +35,12 @@ export function pingService() {
 }
 
 async function pingBoth() {
-  const courseware = await healthInstance.ping(endpoints.pingCourseware);
-  appState.setState(STATE.PERFORMANCE.PING_CDN_PKT_LOSS, courseware.lost);
-  appState.setState(STATE.PERFORMANCE.PING_CDN_AVG_TIME, courseware.time);
-  const site = await healthInstance.ping(endpoints.pingWeb);
-  appState.setState(STATE.PERFORMANCE.PING_HOST_PKT_LOSS, site.lost);
-  appState.setState(STATE.PERFORMANCE.PING_HOST_AVG_TIME, site.time);
-  IpcLog.info('v1', '课前网络ping操作完成, cdn结果', courseware, 'qel结果', site);
-  return site;
+  const coursewarePing = await healthInstance.ping(endpoints.pingCourseware);
+  appState.setState(STATE.PERFORMANCE.PING_CDN_PKT_LOSS, coursewarePing.lost);
+  appState.setState(STATE.PERFORMANCE.PING_CDN_AVG_TIME, coursewarePing.time);
+  const sitePing = await healthInstance.ping(endpoints.pingWeb);
+  appState.setState(STATE.PERFORMANCE.PING_HOST_PKT_LOSS, sitePing.lost);
+  appState.setState(STATE.PERFORMANCE.PING_HOST_AVG_TIME, sitePing.time);
+  IpcLog.info('v1', '课前网络ping操作完成, cdn结果', coursewarePing, 'qel结果', sitePing);
+  return sitePing;
 }

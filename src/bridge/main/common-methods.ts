@@ -30,23 +30,23 @@ import { goBackOrClose, readSize, toggleMaximized } from './window-actions';
 const SUCCESS = { errNo: 0, errMsg: '' };
 const DEFAULT_MAX_SIZE = { width: 900, height: 680 };
 
-const forExerciseBook =
+const createExerciseBookMethod =
   (name: ExerciseBookMethod): PageMethod =>
   async ({ event, args }) => {
     await askExerciseBook(name, event.page, args[0]);
   };
 
 async function askExerciseBook(name: ExerciseBookMethod, page: Page, params: unknown): Promise<unknown> {
-  const title = name[0]!.toUpperCase() + name.slice(1);
-  IpcLog.debug('v1', title, JSON.stringify(params));
+  const loggedName = name[0]!.toUpperCase() + name.slice(1);
+  IpcLog.debug('v1', loggedName, JSON.stringify(params));
   const result = await exerciseBusiness[name](page, params);
-  IpcLog.debug('v1', `${title} result`, JSON.stringify(result));
+  IpcLog.debug('v1', `${loggedName} result`, JSON.stringify(result));
   return result;
 }
 const onlyLogged: PageMethod = () => {};
 
 /** Maximises or restores the window. `log` writes a line whose text differs between the two kinds of pages. */
-export const maximizing =
+export const createMaximizeMethod =
   (log: (isMaximized: boolean, id: number) => void): PageMethod =>
   call => {
     const isFullScreen = toggleMaximized(call.window);
@@ -57,14 +57,14 @@ export const maximizing =
   };
 
 /** Shows or hides the tint of eye protection, which fades in and out in `seconds`. */
-export const tinting =
+export const createTintMethod =
   (seconds: number): PageMethod =>
   async ({ window, args: [flag, , ...color] }) => {
     await window.page.executeJavaScript(flag === 1 ? showTintText(color.join(','), seconds) : hideTintText());
   };
 
 /** Pages without isolation call this by a name with a trailing space, isolated pages by the name without it. */
-export const appDataFolder: PageMethod = call =>
+export const answerAppDataFolder: PageMethod = call =>
   call.answer('RetGetAppDataTemDirectory', { name: 'RetGetAppDataTemDirectory', path: APP_DATA_PATH });
 
 export const commonMethods = {
@@ -154,12 +154,12 @@ export const commonMethods = {
   upLoadPerformanceLog: onlyLogged,
 
   // exercise book
-  exerciseBookProgramList: forExerciseBook('exerciseBookProgramList'),
-  exerciseBookSourceList: forExerciseBook('exerciseBookSourceList'),
-  exerciseBookChangeTid: forExerciseBook('exerciseBookChangeTid'),
-  exerciseBookRemoveTid: forExerciseBook('exerciseBookRemoveTid'),
-  exerciseBookCloseCocos: forExerciseBook('exerciseBookCloseCocos'),
-  closeAllExerciseBook: forExerciseBook('closeAllExerciseBook'),
+  exerciseBookProgramList: createExerciseBookMethod('exerciseBookProgramList'),
+  exerciseBookSourceList: createExerciseBookMethod('exerciseBookSourceList'),
+  exerciseBookChangeTid: createExerciseBookMethod('exerciseBookChangeTid'),
+  exerciseBookRemoveTid: createExerciseBookMethod('exerciseBookRemoveTid'),
+  exerciseBookCloseCocos: createExerciseBookMethod('exerciseBookCloseCocos'),
+  closeAllExerciseBook: createExerciseBookMethod('closeAllExerciseBook'),
   /** `true` means that a page has asked for the reset. */
   exerciseBookCocosReset: async ({ event }) => {
     await askExerciseBook('exerciseBookCocosReset', event.page, true);

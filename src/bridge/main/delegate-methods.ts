@@ -11,8 +11,8 @@ import { reportTrialCall } from '../../update/hot/home-trial';
 import { ExitRoomType } from '../../vocabulary';
 import type { DacetClientInvokeMethod } from '../../vocabulary/first-generation';
 import { leaveClass, quitClient } from './class-and-quit';
-import { pingService, systemVersion } from './client-facts';
-import { appDataFolder, commonMethods, maximizing, tinting } from './common-methods';
+import { pingService, readSystemVersion } from './client-facts';
+import { answerAppDataFolder, commonMethods, createMaximizeMethod, createTintMethod } from './common-methods';
 import { openTarget, showTarget } from './desktop-actions';
 import { type PageMethod, readRecord, readText } from './page-call';
 import { cleanFolders, savePicture, saveScreenShot } from './pictures';
@@ -20,11 +20,11 @@ import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs-f
 import { shareData } from './stored-for-pages';
 import { uploadFile, uploadMarkedPicture } from './uploads-for-pages';
 
-type StartMethod = 'PCTrySpawn' | 'PCTryExec' | 'PCTryExecFile';
+type ProgramMethodName = 'PCTrySpawn' | 'PCTryExec' | 'PCTryExecFile';
 
 /** Starts a program. Pages without isolation get the answer true even if it couldn't be started. */
-const startProgram =
-  (name: StartMethod, run: (program: unknown) => Promise<ProgramResult>): PageMethod =>
+const createProgramMethod =
+  (name: ProgramMethodName, run: (program: unknown) => Promise<ProgramResult>): PageMethod =>
   async call => {
     const { status, message } = await run(call.args[0]);
     if (status !== 0) IpcLog.info('v1', `[${name}]报错`, message);
@@ -42,10 +42,10 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
   VideoShowExit: ({ callerId, args }) => leaveClass(ExitRoomType.fromActionV1Playback, [callerId, args]),
   ExitStudentInfo: quitClient,
 
-  Max: maximizing((isMaximized, id) =>
+  Max: createMaximizeMethod((isMaximized, id) =>
     IpcLog.info('v1', isMaximized ? 'Max:窗口最大化' : 'Max:取消窗口最大化', id),
   ),
-  EyeproMode: tinting(2),
+  EyeproMode: createTintMethod(2),
 
   IsNetWorkAlive: call => {
     const state = String(appState.getState(STATE.APP.IS_ONLINE));
@@ -56,7 +56,7 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
     home.page?.checkHomePage();
   },
   getOSVersion: call => {
-    const version = systemVersion();
+    const version = readSystemVersion();
     if (!version) IpcLog.info('v1', '版本号检测获取参数失败');
     call.answer('RetOSVersion', version ? { name: 'RetOSVersion', ...version } : {});
   },
@@ -69,7 +69,7 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
       systemTypeName: appState.getState(STATE.APP.QEL_SYS_INFO)?.systemTypeName,
     }),
   pingCheck: async call => call.answer('RetPingCheck', await pingService()),
-  'GetAppDataTemDirectory ': appDataFolder,
+  'GetAppDataTemDirectory ': answerAppDataFolder,
 
   CacheSharedData: call => {
     const { data, config } = readRecord(call.args[0]) as { data: unknown; config?: { cover?: unknown } };
@@ -119,7 +119,7 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
     // Answer true even after a failure: pages without isolation wait for this answer, and know no other.
     call.answer('RetOpenUrl', { isOpenUrlSuccess: true });
   },
-  PCTrySpawn: startProgram('PCTrySpawn', trySpawn),
-  PCTryExec: startProgram('PCTryExec', tryExec),
-  PCTryExecFile: startProgram('PCTryExecFile', tryExecFile),
+  PCTrySpawn: createProgramMethod('PCTrySpawn', trySpawn),
+  PCTryExec: createProgramMethod('PCTryExec', tryExec),
+  PCTryExecFile: createProgramMethod('PCTryExecFile', tryExecFile),
 };

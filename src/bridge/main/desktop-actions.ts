@@ -3,9 +3,9 @@ import { mayCall } from '../../network/rights';
 import { desktop } from '../../shell';
 import type { MessageEvent } from '../../shell/types';
 
-const WEB_PAGE = /^https?:\/\//i;
+const WEB_ADDRESS = /^https?:\/\//i;
 
-/** Courseware could open web pages without end. */
+/** The least time between two web pages that courseware opens. Without it, courseware could open them without end. */
 const OPENING_INTERVAL_MS = 1000;
 let lastOpenedAt = Number.NEGATIVE_INFINITY;
 
@@ -14,22 +14,30 @@ let lastOpenedAt = Number.NEGATIVE_INFINITY;
  * which can start programs.
  */
 function mayOpen(event: MessageEvent, target: string): boolean {
-  const isUsual = WEB_PAGE.test(target) && performance.now() - lastOpenedAt > OPENING_INTERVAL_MS;
-  if (!isUsual && !mayCall({ action: 'acting' }, 'open', event)) return false;
+  const isSingleWebPage = WEB_ADDRESS.test(target) && performance.now() - lastOpenedAt > OPENING_INTERVAL_MS;
+  if (!isSingleWebPage && !mayCall({ action: 'acting' }, 'open', event)) return false;
   lastOpenedAt = performance.now();
   return true;
 }
 
 /** A web address opens in the browser, a file or folder with its own application. */
-export async function openTarget(event: MessageEvent, target: string, webAddress: RegExp): Promise<void> {
+export async function openTarget(
+  event: MessageEvent,
+  target: string,
+  webAddressPattern: RegExp,
+): Promise<void> {
   if (!mayOpen(event, target)) return;
-  if (WEB_PAGE.test(target) || webAddress.test(target)) await desktop.openExternal(target);
+  if (WEB_ADDRESS.test(target) || webAddressPattern.test(target)) await desktop.openExternal(target);
   else await desktop.openPath(normalize(target));
 }
 
 /** A web address opens in the browser, a file is shown in its folder. */
-export async function showTarget(event: MessageEvent, target: string, webAddress: RegExp): Promise<void> {
+export async function showTarget(
+  event: MessageEvent,
+  target: string,
+  webAddressPattern: RegExp,
+): Promise<void> {
   if (!mayOpen(event, target)) return;
-  if (WEB_PAGE.test(target) || webAddress.test(target)) await desktop.openExternal(target);
+  if (WEB_ADDRESS.test(target) || webAddressPattern.test(target)) await desktop.openExternal(target);
   else desktop.showItemInFolder(normalize(target));
 }

@@ -54,10 +54,10 @@ test.each<[keyof typeof isolatedFileOperations, unknown, unknown]>([
   ['listDir', { name: 'listDir', data: [] }, { name: 'listDir', data: [] }],
   ['exists', { result: false }, { name: 'exists', data: { result: false } }],
   ['setDir', { code: 500, name: 'setDir', data: {} }, { code: 500, name: 'setDir', data: {} }],
-])('%s answers with a record if the path does not exist', async (method, isolated, bus) => {
+])('%s answers with a record if the path does not exist', async (method, isolatedAnswer, busAnswer) => {
   const params = { path: join(folder, 'none') };
-  expect(await isolatedFileOperations[method](params)).toEqual(isolated);
-  expect(await busFileOperations[method](params)).toMatchObject(bus as object);
+  expect(await isolatedFileOperations[method](params)).toEqual(isolatedAnswer);
+  expect(await busFileOperations[method](params)).toMatchObject(busAnswer as object);
 });
 
 test('an empty path, which would mean the folder the client runs in, deletes and shows nothing', async () => {
@@ -77,8 +77,8 @@ test("a file's address and a path with backslashes are read like its path", asyn
   const path = join(folder, '一 节.txt');
   await busFileOperations.writeFile({ path, content: 'text' });
   const address = pathToFileURL(path).href;
-  for (const written of [address, addressMap.toEngine(address), path.replaceAll('/', '\\')]) {
-    expect(await fileReader(written)).toEqual({ status: 0, message: '', content: 'text' });
+  for (const pathOrAddress of [address, addressMap.toEngine(address), path.replaceAll('/', '\\')]) {
+    expect(await fileReader(pathOrAddress)).toEqual({ status: 0, message: '', content: 'text' });
   }
 });
 
@@ -118,16 +118,19 @@ const { FINISH, ERROR, USERPAUSE } = ILectureDownloadListStatus;
 test.each([
   ['finished', FINISH, ERROR],
   ['paused', USERPAUSE, USERPAUSE],
-])('a %s lesson is listed as finished until a segment of its film is missing', async (_, stored, later) => {
-  const path = join(folder, 'film.m3u8');
-  writeFileSync(path, '#EXTM3U\n#EXTINF:5,\nseg-1.ts\n#EXTINF:5,\nseg-2.ts\n#EXT-X-ENDLIST\n');
-  for (const name of ['seg-1.ts', 'seg-2.ts']) writeFileSync(join(folder, name), 'film');
-  localData.set('OFFLINE_CACHE_DATA', { u1: { 7: { id: '7', status: stored, path } } });
-  const status = async () => {
-    const answer = await isolatedFileOperations.getLectureTotalCache({ path: '', uid: 'u1' });
-    return (answer as { data: { fileList: { status: number }[] } }).data.fileList[0]!.status;
-  };
-  expect(await status()).toBe(FINISH);
-  rmSync(join(folder, 'seg-2.ts'));
-  expect(await status()).toBe(later);
-});
+])(
+  'a %s lesson is listed as finished until a segment of its film is missing',
+  async (_, storedStatus, laterStatus) => {
+    const path = join(folder, 'film.m3u8');
+    writeFileSync(path, '#EXTM3U\n#EXTINF:5,\nseg-1.ts\n#EXTINF:5,\nseg-2.ts\n#EXT-X-ENDLIST\n');
+    for (const name of ['seg-1.ts', 'seg-2.ts']) writeFileSync(join(folder, name), 'film');
+    localData.set('OFFLINE_CACHE_DATA', { u1: { 7: { id: '7', status: storedStatus, path } } });
+    const readStatus = async () => {
+      const answer = await isolatedFileOperations.getLectureTotalCache({ path: '', uid: 'u1' });
+      return (answer as { data: { fileList: { status: number }[] } }).data.fileList[0]!.status;
+    };
+    expect(await readStatus()).toBe(FINISH);
+    rmSync(join(folder, 'seg-2.ts'));
+    expect(await readStatus()).toBe(laterStatus);
+  },
+);

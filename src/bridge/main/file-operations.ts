@@ -15,18 +15,22 @@ import { removeLessons } from '../../home/downloads-for-pages';
 import { desktop } from '../../shell';
 import { type FILE_METHOD, ILectureDownloadListStatus, type OfflineLectureRecord } from '../../vocabulary';
 import type { FileParams } from '../../vocabulary/contracts/first-generation';
-import { dir, exists, fileDelete, fileReader, fileWriter, listDir, namesIn } from './file-primitives';
+import { dir, exists, fileDelete, fileReader, fileWriter, listDir, listNames } from './file-primitives';
 
 type FileAnswer = Record<string, unknown>;
 type FileOperations = Record<FILE_METHOD, (params: FileParams) => Promise<FileAnswer>>;
 
-/** Resolves to {code: 200, name, data} with the result of `work`. After a failure: code 500, and `onFailure` as data. */
-async function withCode(name: FILE_METHOD, onFailure: unknown, work: () => unknown): Promise<FileAnswer> {
+/** Resolves to {code: 200, name, data} with the result of `work`. After a failure: code 500, and `failureData` as data. */
+async function answerWithCode(
+  name: FILE_METHOD,
+  failureData: unknown,
+  work: () => unknown,
+): Promise<FileAnswer> {
   try {
     return { code: 200, name, data: await work() };
   } catch (error) {
     FileManagerLog.error(`IpcFileManagerMain_${name}_{error: ${error}}`);
-    return { code: 500, name, data: onFailure };
+    return { code: 500, name, data: failureData };
   }
 }
 
@@ -37,17 +41,19 @@ const commonOperations = {
       ? { ...(await filePathManager.setPath(type, path, { create })) }
       : { code: 500, name: 'setDir', data: {} },
   checkDiskSpace: ({ path }) =>
-    withCode('checkDiskSpace', { freeSpace: 0 }, async () => ({ freeSpace: await freeMegabytes(path) })),
+    answerWithCode('checkDiskSpace', { freeSpace: 0 }, async () => ({
+      freeSpace: await freeMegabytes(path),
+    })),
   getLectureTotalCache: ({ uid }) =>
-    withCode('getLectureTotalCache', {}, async () => ({ fileList: await downloadedLessonsOf(uid) })),
+    answerWithCode('getLectureTotalCache', {}, async () => ({ fileList: await downloadedLessonsOf(uid) })),
   removeLecture: ({ uid, fileList }) =>
-    withCode('removeLecture', {}, () => removeLessons(String(uid), fileList ?? [])),
+    answerWithCode('removeLecture', {}, () => removeLessons(String(uid), fileList ?? [])),
 } satisfies Partial<FileOperations>;
 
 const openDir =
   (title: string): FileOperations['openDir'] =>
   ({ path }) =>
-    withCode('openDir', { path }, async () => ({ path: (await chooseFolder(title, path)) ?? path }));
+    answerWithCode('openDir', { path }, async () => ({ path: (await chooseFolder(title, path)) ?? path }));
 
 export const isolatedFileOperations: FileOperations = {
   ...commonOperations,
@@ -56,7 +62,7 @@ export const isolatedFileOperations: FileOperations = {
     const { code, name, data } = await filePathManager.getPath(type);
     return { code, name, data: code === 200 ? data : { path: null } };
   },
-  getPcPathConfig: () => withCode('getPcPathConfig', { path: null }, getAllPathConfig),
+  getPcPathConfig: () => answerWithCode('getPcPathConfig', { path: null }, getAllPathConfig),
   createDir: async params => ({
     code: 200,
     name: 'createDir',
@@ -74,7 +80,7 @@ export const isolatedFileOperations: FileOperations = {
   exists: async ({ path, config }) => ({ result: Boolean((await exists(path, config)).result) }),
   listDir: async ({ path, config }) => ({
     name: 'listDir',
-    data: (await namesIn(path)).map(name => ({ path: config?.fullPath ? join(path, name) : name })),
+    data: (await listNames(path)).map(name => ({ path: config?.fullPath ? join(path, name) : name })),
   }),
 };
 

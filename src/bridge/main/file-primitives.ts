@@ -61,7 +61,7 @@ export async function fileDelete(path: string) {
   }
 }
 
-/** Finds what is at the path: a file, a folder, something else or nothing. With `type`, only whether it is that. */
+/** Finds what is at the path: a file, a folder, something else or nothing. With `type`, tells only whether it is that. */
 export async function exists(path: string, options?: { type?: FileKind } | null) {
   if (!path) return { result: '', path };
   const kind = await kindOf(path);
@@ -95,7 +95,7 @@ async function emptyFolder(folder: string): Promise<void> {
 }
 
 /** The names in a folder. Faster than `listDir`, which has to read everything below a lesson's folder for its sizes. */
-export const namesIn = async (path: string): Promise<string[]> =>
+export const listNames = async (path: string): Promise<string[]> =>
   path ? readdir(pathStrFormat(path)).catch(() => []) : [];
 
 export async function listDir(path: string, options?: { fullPath?: boolean } | null): Promise<FolderEntry[]> {

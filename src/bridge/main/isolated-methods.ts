@@ -15,8 +15,8 @@ import {
   type IsolatedMethod,
 } from '../../vocabulary/first-generation';
 import { leaveClass, quitClient } from './class-and-quit';
-import { pingService, systemVersion } from './client-facts';
-import { appDataFolder, commonMethods, maximizing, tinting } from './common-methods';
+import { pingService, readSystemVersion } from './client-facts';
+import { answerAppDataFolder, commonMethods, createMaximizeMethod, createTintMethod } from './common-methods';
 import { openTarget, showTarget } from './desktop-actions';
 import { fileDelete } from './file-primitives';
 import { type PageMethod, readRecord, readText } from './page-call';
@@ -25,7 +25,7 @@ import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs-f
 import { shareData } from './stored-for-pages';
 import { uploadFile, uploadMarkedPicture } from './uploads-for-pages';
 
-const startProgram =
+const createProgramMethod =
   (answerName: DacetClientListenMethod, run: (program: unknown) => Promise<ProgramResult>): PageMethod =>
   async call =>
     call.answer(answerName, (await run(call.args[0])).status === 0);
@@ -44,10 +44,12 @@ export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
     quitClient();
   },
 
-  Max: maximizing(isMaximized => IpcLog.info(isMaximized ? '课前窗口最大化操作' : '课前窗口恢复正常')),
+  Max: createMaximizeMethod(isMaximized =>
+    IpcLog.info(isMaximized ? '课前窗口最大化操作' : '课前窗口恢复正常'),
+  ),
   EyeproMode: call => {
     IpcLog.info(call.args[0] === 1 ? '课前窗口开启护眼模式' : '课前窗口关闭护眼模式');
-    return tinting(1)(call);
+    return createTintMethod(1)(call);
   },
 
   IsNetWorkAlive: call => {
@@ -56,7 +58,7 @@ export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
     home.page?.checkHomePage();
   },
   getOSVersion: call => {
-    const version = systemVersion();
+    const version = readSystemVersion();
     if (version) call.answer('RetOSVersion', { name: 'RetOSVersion', ...version });
   },
   GetAppInfo: call => {
@@ -72,7 +74,7 @@ export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
       systemTypeName: appState.getState(STATE.APP.QEL_SYS_INFO)?.systemTypeName,
     }),
   pingCheck: async call => call.answer('RetPingCheck', { qelPing: await pingService() }),
-  GetAppDataTemDirectory: appDataFolder,
+  GetAppDataTemDirectory: answerAppDataFolder,
 
   CacheSharedData: call => {
     let isStored = false;
@@ -130,9 +132,9 @@ export const isolatedMethods: Partial<Record<IsolatedMethod, PageMethod>> = {
     );
     call.answer('RetOpenUrl', { isOpenUrlSuccess });
   },
-  PCTrySpawn: startProgram('RePCTrySpawn', trySpawn),
-  PCTryExec: startProgram('RePCTryExec', tryExec),
-  PCTryExecFile: startProgram('RePCTryExecFile', tryExecFile),
+  PCTrySpawn: createProgramMethod('RePCTrySpawn', trySpawn),
+  PCTryExec: createProgramMethod('RePCTryExec', tryExec),
+  PCTryExecFile: createProgramMethod('RePCTryExecFile', tryExecFile),
 
   IsGoclassRoom: onlyLogged,
   GetPCPathConfig: onlyLogged,

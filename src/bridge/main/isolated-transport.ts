@@ -56,9 +56,9 @@ function createCall(event: MessageEvent, args: unknown[]): PageCall {
       return this.window.id;
     },
     get window() {
-      const home = windowAdapter.beforeClassMainWindow();
-      if (!home) throw new Error('there is no home window');
-      return home;
+      const homeWindow = windowAdapter.beforeClassMainWindow();
+      if (!homeWindow) throw new Error('there is no home window');
+      return homeWindow;
     },
     answer: (name, value) => event.reply(encryptInvokeMethod(name), value),
   };

@@ -3,12 +3,12 @@ import { IpcLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { protocolConvert } from '../../network';
 import type { TextReading, V2HandleResult } from '../../vocabulary/contracts/second-generation';
-import { fileReader, namesIn } from './file-primitives';
+import { fileReader, listNames } from './file-primitives';
 
 /** Lists the names in a folder. The page names the folder by its address. */
 export async function listAssets(address: string): Promise<{ path: string; children: string[] }[]> {
   try {
-    const names = await namesIn(address && protocolConvert._convert2filepath(address));
+    const names = await listNames(address && protocolConvert._convert2filepath(address));
     return [{ path: address, children: names.map(name => `./${name}`) }];
   } catch (error) {
     IpcLog.error(`AssetsCheck error:  pathSt=${address} msg=${messageOf(error)}`);

@@ -35,14 +35,14 @@ export async function cleanFolders(path: string): Promise<string> {
   // The drive, or the names of a server and its share: a school may keep the students' desktops there.
   const { root } = win32.parse(normalizedPath);
   const parts = normalizedPath.slice(root.length).split('/');
-  const file = parts.pop()!;
+  const fileName = parts.pop()!;
   let folder = root;
   for (const part of parts) {
     folder += (await exists(`${folder}${part}/`))
       ? `${part}/`
       : `${part.replace(UNWANTED_CHARACTERS, '') || '_'}/`;
   }
-  return folder + file;
+  return folder + fileName;
 }
 
 export const decodePicture = (text: string): Buffer => Buffer.from(base64OfPicture(text), 'base64');

@@ -15,7 +15,7 @@ export interface ProgramResult {
 
 const TIME_LIMIT_MS = 5000;
 const SUCCESS: ProgramResult = { status: 0, message: '' };
-const failure = (error: unknown): ProgramResult => ({
+const createFailure = (error: unknown): ProgramResult => ({
   status: 1,
   message: messageOf(error),
 });
@@ -28,7 +28,7 @@ interface ProgramRecord {
 
 /** Starts a program that outlives the call. Takes what pages give: its name, or a record. */
 export function trySpawn(program: unknown): Promise<ProgramResult> {
-  return whenStarted(() => {
+  return startProgram(() => {
     const record = typeof program === 'string' ? { cmd: program } : readRecord(program);
     const { cmd, args, options } = record as unknown as ProgramRecord;
     return spawn(readText(cmd), args ?? [], { stdio: 'ignore', ...options });
@@ -37,7 +37,7 @@ export function trySpawn(program: unknown): Promise<ProgramResult> {
 
 /** Gives a command line to the system's shell; how the command ends isn't told. */
 export function tryExec(command: unknown): Promise<ProgramResult> {
-  return whenStarted(() => spawn(readText(command), { shell: true, stdio: 'ignore', windowsHide: true }));
+  return startProgram(() => spawn(readText(command), { shell: true, stdio: 'ignore', windowsHide: true }));
 }
 
 /** Runs a program to its end, or for five seconds. */
@@ -45,24 +45,24 @@ export function tryExecFile(program: unknown): Promise<ProgramResult> {
   return new Promise(resolve => {
     try {
       execFile(readText(program), { timeout: TIME_LIMIT_MS, maxBuffer: Infinity }, error =>
-        resolve(error ? failure(error) : SUCCESS),
+        resolve(error ? createFailure(error) : SUCCESS),
       );
     } catch (error) {
-      resolve(failure(error));
+      resolve(createFailure(error));
     }
   });
 }
 
-function whenStarted(start: () => ChildProcess): Promise<ProgramResult> {
+function startProgram(start: () => ChildProcess): Promise<ProgramResult> {
   return new Promise(resolve => {
     try {
       const child = start();
       child.once('spawn', () => resolve(SUCCESS));
       // Also hears later errors, which would end the client otherwise.
-      child.on('error', error => resolve(failure(error)));
+      child.on('error', error => resolve(createFailure(error)));
       child.unref();
     } catch (error) {
-      resolve(failure(error));
+      resolve(createFailure(error));
     }
   });
 }

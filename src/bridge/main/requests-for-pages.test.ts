@@ -10,11 +10,11 @@ vi.mock('../../base/http/net-request');
 const frame = { url: 'file:///courseware/index.html', isMainFrame: true };
 const sender = { page: new FakePage('view', {}), frame } as never;
 
-const answer = (body: string) =>
+const respondWith = (body: string) =>
   vi.mocked(netRequest).mockResolvedValue({ json: async () => JSON.parse(body) } as never);
 
 test('a page sets the method, the parameters and headers of its request, but not its content type', async () => {
-  answer('{"errNo":7}');
+  respondWith('{"errNo":7}');
   const headers = { 'Content-Type': 'text/plain', 'content-type': 'text/plain', mine: '1' };
   const request = { url: '/a', type: 'put', params: { a: 1 }, headers };
   expect(await proxyRequest(sender, request)).toEqual({
@@ -22,18 +22,18 @@ test('a page sets the method, the parameters and headers of its request, but not
     errCode: 0,
     data: { errNo: 7 },
   });
-  const sent = { 'Content-Type': 'application/x-www-form-urlencoded', mine: '1' };
+  const sentHeaders = { 'Content-Type': 'application/x-www-form-urlencoded', mine: '1' };
   expect(netRequest).toHaveBeenLastCalledWith(
     '/a',
-    expect.objectContaining({ method: 'PUT', headers: sent, body: { a: 1 } }),
+    expect.objectContaining({ method: 'PUT', headers: sentHeaders, body: { a: 1 } }),
   );
   await proxyRequest(sender, { url: '/a', type: 'get', params: { a: 1 } });
   expect(netRequest).toHaveBeenLastCalledWith('/a', expect.objectContaining({ query: { a: 1 } }));
 });
 
 test('a failed request is logged, and answered with an error number instead of a rejection', async () => {
-  const logged = vi.spyOn(IpcLog, 'error');
-  answer('<html>');
+  const logError = vi.spyOn(IpcLog, 'error');
+  respondWith('<html>');
   const arg = { url: '/a', params: '{"a":1}' };
   expect(await proxyForm(sender, 'EV2HttpRequest', arg)).toMatchObject({
     funcName: 'EV2HttpRequest',
@@ -41,7 +41,7 @@ test('a failed request is logged, and answered with an error number instead of a
     errNo: 1,
     data: { errorTips: '' },
   });
-  expect(logged).toHaveBeenCalledWith('请求发生错误', '/a', expect.stringContaining('JSON'));
+  expect(logError).toHaveBeenCalledWith('请求发生错误', '/a', expect.stringContaining('JSON'));
   expect(await proxyForm(sender, 'EV2HttpRequest', { url: '/a', params: 'no json' })).toMatchObject({
     errNo: 1,
   });
@@ -49,7 +49,7 @@ test('a failed request is logged, and answered with an error number instead of a
 });
 
 test('a picture is uploaded with its name and type', async () => {
-  answer('{}');
+  respondWith('{}');
   await uploadMarkedPicture('docs/home.png');
   const form = vi.mocked(netRequest).mock.lastCall?.[1]?.body as FormData;
   expect(form.get('image')).toMatchObject({ name: 'home.png', type: 'image/png' });

@@ -9,7 +9,7 @@ import { refuseHiddenNearby } from '../../network/rights/nearby';
 import type { MessageEvent } from '../../shell/types';
 import type { ProxiedForm, ProxiedRequest } from '../../vocabulary/contracts/second-generation';
 
-const FORM_TYPE = { 'Content-Type': 'application/x-www-form-urlencoded' };
+const FORM_HEADERS = { 'Content-Type': 'application/x-www-form-urlencoded' };
 
 /** Posts a form, and resolves to the parsed response. `params` are the form's fields, or its body as finished text. */
 export async function postForm(sender: MessageEvent, url: string, params: unknown): Promise<unknown> {
@@ -18,7 +18,7 @@ export async function postForm(sender: MessageEvent, url: string, params: unknow
   const response = await netRequest(url, {
     method: 'POST',
     body,
-    headers: FORM_TYPE,
+    headers: FORM_HEADERS,
     cookies: cookiesFor(sender),
   });
   return response.json();
@@ -51,7 +51,7 @@ export async function proxyRequest(sender: MessageEvent, { url, type, params, he
     const method = type.toUpperCase();
     const response = await netRequest(url, {
       method,
-      headers: { ...FORM_TYPE, ...Object.fromEntries(otherHeaders) },
+      headers: { ...FORM_HEADERS, ...Object.fromEntries(otherHeaders) },
       cookies: cookiesFor(sender),
       ...bodyOrQuery(method, params),
     });

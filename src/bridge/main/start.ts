@@ -40,7 +40,7 @@ function once(serve: () => void): () => void {
  * Ids of the processes in which players have run. They are never read back from the state, because pages can write text
  * of any length there.
  */
-const playerProcesses = new Set<number>();
+const playerProcessIds = new Set<number>();
 
 const serveAllPages = once(() => {
   appState.setState(STATE.HOME.IS_IPC_INIT, true);
@@ -55,7 +55,7 @@ const serveAllPages = once(() => {
     mediaDevices_setDefault: (_event, kind, label) => desktop.setDefaultDevice(kind, label),
     async player_getProcessId({ page }) {
       const id = await page.getOSProcessId();
-      appState.setState(STATE.APP.PLAYER_PIDS, [...playerProcesses.add(id)].join());
+      appState.setState(STATE.APP.PLAYER_PIDS, [...playerProcessIds.add(id)].join());
       return id;
     },
     async player_savePicture(_event, picture, path) {

@@ -31,9 +31,9 @@ export function usePageFile(argument: unknown): [DacetClientListenMethod, unknow
 }
 
 /** One record that all pages fill and read. */
-export function shareData(data: unknown, cover: boolean): void {
-  const oldData = cover ? {} : (localData.get(LocalDataKey.SHARED_DATA) as object | undefined);
-  localData.set(LocalDataKey.SHARED_DATA, cover ? data : { ...oldData, ...(data as object) });
+export function shareData(data: unknown, replacesOldData: boolean): void {
+  const oldData = replacesOldData ? {} : (localData.get(LocalDataKey.SHARED_DATA) as object | undefined);
+  localData.set(LocalDataKey.SHARED_DATA, replacesOldData ? data : { ...oldData, ...(data as object) });
 }
 
 export const readSharedData = () => localData.get(LocalDataKey.SHARED_DATA);

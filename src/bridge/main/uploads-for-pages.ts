@@ -44,13 +44,13 @@ async function openForForm(path: string): Promise<File> {
 async function upload(
   url: string,
   fields: Record<string, string | Blob>,
-  timeout?: number,
+  timeoutMs?: number,
 ): Promise<unknown> {
   const form = new FormData();
   for (const [name, value] of Object.entries(fields)) {
     if (typeof value === 'string') form.append(name, value);
     else form.append(name, value);
   }
-  const response = await netRequest(url, { method: 'POST', body: form, timeout });
+  const response = await netRequest(url, { method: 'POST', body: form, timeout: timeoutMs });
   return response.json();
 }

@@ -14,20 +14,20 @@ interface Method {
   /** Returns the response's data, or a whole `Response`. */
   run(params: Record<string, unknown>, event: MessageEvent): unknown;
   /** The response's data after a failure. If it is left out, the page's request rejects instead. */
-  onFailure?: unknown;
+  failureData?: unknown;
 }
 
 const methods: Record<V3Method, Method> = {
-  getLocalData: { run: ({ key }) => pageData.get(key), onFailure: null },
-  setLocalData: { run: ({ key, value }) => trueAfter(pageData.set(key, value)), onFailure: false },
-  delLocalData: { run: ({ key }) => trueAfter(pageData.del(key)), onFailure: false },
-  useOpenDialog: { run: options => showOpenDialog(options as OpenDialogRequest), onFailure: false },
+  getLocalData: { run: ({ key }) => pageData.get(key), failureData: null },
+  setLocalData: { run: ({ key, value }) => trueAfter(pageData.set(key, value)), failureData: false },
+  delLocalData: { run: ({ key }) => trueAfter(pageData.del(key)), failureData: false },
+  useOpenDialog: { run: options => showOpenDialog(options as OpenDialogRequest), failureData: false },
   readFile: {
     run: async ({ filePath, opts }) => {
       const { status, message, content } = await fileReader(filePath as string, opts as object);
       return new Response(status === 0 ? 0 : -1, message, content);
     },
-    onFailure: '',
+    failureData: '',
   },
   exerciseBookProgramList: {
     run: (params, { page }) => exerciseBusiness.exerciseBookProgramList(page, params),
@@ -84,7 +84,7 @@ async function answer(
     const result = await method.run(params, event);
     return result instanceof Response ? { ...result } : { errNo: 0, errMsg: 'success', data: result };
   } catch (error) {
-    if (!('onFailure' in method)) throw error;
-    return { errNo: -1, errMsg: String(error), data: method.onFailure };
+    if (!('failureData' in method)) throw error;
+    return { errNo: -1, errMsg: String(error), data: method.failureData };
   }
 }

@@ -15,7 +15,7 @@ export const classHandlers: RoomHandlers<typeof classRequests> = {
   },
   EV2ExitClassRoom: (call, config) => {
     IpcLog.info('v2', '退出教室');
-    if (isOfEarlierRoom(call, config)) return;
+    if (isFromEarlierRoom(call, config)) return;
     leaveClass(ExitRoomType.fromActionV2, { config, v2MainWindow: call.room });
   },
 
@@ -29,9 +29,9 @@ export const classHandlers: RoomHandlers<typeof classRequests> = {
   EV2jumpUrl: (call, { to, config }) =>
     to ? classroomV2._jumpUrl(to, config as object, call.room ?? call.event.page) : false,
 
-  LectureBootstrap: lectureStep((options, room) => lectureManager._lectureBootstrap(options, room)),
-  LectureStart: lectureStep(options => lectureManager._lectureStart(options)),
-  LectureClose: lectureStep(() => lectureManager._lectureClose()),
+  LectureBootstrap: createLectureHandler((options, room) => lectureManager._lectureBootstrap(options, room)),
+  LectureStart: createLectureHandler(options => lectureManager._lectureStart(options)),
+  LectureClose: createLectureHandler(() => lectureManager._lectureClose()),
   // Pages announce these two; nothing has to happen.
   LectureSwitch: ({ channel }, options) => IpcLog.debug(channel, options),
   LectureRestart: ({ channel }, options) => IpcLog.debug(channel, options),
@@ -51,13 +51,13 @@ export const classHandlers: RoomHandlers<typeof classRequests> = {
  * Whether a closed page of an earlier class has sent the request. It may arrive while the student is in the next class, and
  * must neither end that class nor start or stop its services. A view that has closed itself can still leave its own class.
  */
-const isOfEarlierRoom = ({ event, room }: RoomCall, ids: CallerIds): boolean =>
+const isFromEarlierRoom = ({ event, room }: RoomCall, ids: CallerIds): boolean =>
   event.page.isDestroyed && ids.bwId !== room?.currentWindow?.id;
 
-function lectureStep(step: (options: Record<string, unknown>, room: MainWindow) => unknown) {
+function createLectureHandler(step: (options: Record<string, unknown>, room: MainWindow) => unknown) {
   return enveloped(async (call: RoomCall, options: Record<string, unknown>) => {
     IpcLog.debug(call.channel, options);
-    if (!call.room || isOfEarlierRoom(call, options)) throw new Error('no classroom window is open');
+    if (!call.room || isFromEarlierRoom(call, options)) throw new Error('no classroom window is open');
     await step(options, call.room);
   });
 }

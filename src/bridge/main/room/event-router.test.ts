@@ -3,39 +3,47 @@ import type { MainWindow } from '../../../classroom';
 import type { RoomEmitEnvelope } from '../../../vocabulary/contracts/second-generation';
 import { routeOf, v2HybridEventBus } from './event-router';
 
-const from = (_sourceContainer: string, target: Partial<RoomEmitEnvelope['options']>) => ({
+const createOptions = (_sourceContainer: string, target: Partial<RoomEmitEnvelope['options']>) => ({
   _sourceID: 5,
   _sourceContainer,
   ...target,
 });
 
 test.each([
-  ['an event from a view without a target goes to the window and all views', from('browserView', {}), 'all'],
+  [
+    'an event from a view without a target goes to the window and all views',
+    createOptions('browserView', {}),
+    'all',
+  ],
   [
     "an event from the window's page without a target goes to the window",
-    from('browserWindow', {}),
+    createOptions('browserWindow', {}),
     'window',
   ],
-  ['the target id 0 means no target', from('browserView', { targetId: 0, targetName: '' }), 'all'],
+  ['the target id 0 means no target', createOptions('browserView', { targetId: 0, targetName: '' }), 'all'],
   [
     'the target name "mainProcess" leads to the client itself',
-    from('browserView', { targetName: 'mainProcess', targetType: 'browserView' }),
+    createOptions('browserView', { targetName: 'mainProcess', targetType: 'browserView' }),
     'main',
   ],
   [
     'the target type "browserWindow" leads to the window even if a view is named',
-    from('browserView', { targetType: 'browserWindow', targetName: 'room' }),
+    createOptions('browserView', { targetType: 'browserWindow', targetName: 'room' }),
     'window',
   ],
-  ['the target name "parent" leads to the window', from('browserView', { targetName: 'parent' }), 'window'],
-  ['the name of a view leads to the views', from('browserWindow', { targetName: 'room' }), 'views'],
-  ['the id of a view leads to the views', from('browserWindow', { targetId: 7 }), 'views'],
+  [
+    'the target name "parent" leads to the window',
+    createOptions('browserView', { targetName: 'parent' }),
+    'window',
+  ],
+  ['the name of a view leads to the views', createOptions('browserWindow', { targetName: 'room' }), 'views'],
+  ['the id of a view leads to the views', createOptions('browserWindow', { targetId: 7 }), 'views'],
   [
     'the target type "browserView" leads to all views',
-    from('browserWindow', { targetType: 'browserView' }),
+    createOptions('browserWindow', { targetType: 'browserView' }),
     'views',
   ],
-  ['an unknown target type leads nowhere', from('browserWindow', { targetType: 'moon' }), undefined],
+  ['an unknown target type leads nowhere', createOptions('browserWindow', { targetType: 'moon' }), undefined],
 ])('%s', (_, options, route) => {
   expect(routeOf(options)).toBe(route);
 });
@@ -54,16 +62,16 @@ test('an event without a target goes to the views first; the name "ROOM" leads t
       { eventName: 'hi', data: 1, options },
     );
   // The event claims to come from the window's own page, but its sender is a view.
-  await emit({ ...from('browserWindow', {}), _sourceID: 1 });
+  await emit({ ...createOptions('browserWindow', {}), _sourceID: 1 });
   expect(order).toEqual(['views', 'window']);
   expect(room.send2BWRenderProcess).toHaveBeenCalledWith('page:hi', 1, extInfo);
 
-  await emit(from('browserView', { targetName: 'ROOM' }));
-  const toRoom = expect.objectContaining({ targetName: 'room' });
+  await emit(createOptions('browserView', { targetName: 'ROOM' }));
+  const toRoomView = expect.objectContaining({ targetName: 'room' });
   expect(room.browserViewManager.send2BrowserViewMessage).toHaveBeenLastCalledWith(
     'page:hi',
     1,
     extInfo,
-    toRoom,
+    toRoomView,
   );
 });

@@ -28,23 +28,26 @@ export async function v2HybridEventBus(
   const options = { ...claimedOptions, _sourceContainer: sourceContainer };
   const extInfo: EmitExtInfo = { sourceContainer, sourceID, _callback: claimedOptions._callback };
   const channel = eventOfPages(eventName);
-  const toViews = (target?: object) =>
+  const sendToViews = (target?: object) =>
     room.browserViewManager?.send2BrowserViewMessage(channel, data, extInfo, target);
-  const toWindow = () => room.send2BWRenderProcess(channel, data, extInfo);
+  const sendToWindow = () => room.send2BWRenderProcess(channel, data, extInfo);
 
   switch (routeOf(options)) {
     case 'main':
       return room.send2MainProcess(eventName, data, extInfo);
     case 'window':
       IPCManagerLog.debug('发送给BW消息', JSON.stringify({ eventName, data }));
-      return toWindow();
+      return sendToWindow();
     case 'views':
-      // An older name of the room's view.
-      return toViews({ ...options, targetName: options.targetName === 'ROOM' ? 'room' : options.targetName });
+      // 'ROOM' is an older name of the view 'room'.
+      return sendToViews({
+        ...options,
+        targetName: options.targetName === 'ROOM' ? 'room' : options.targetName,
+      });
     case 'all':
-      await toViews();
+      await sendToViews();
       try {
-        toWindow();
+        sendToWindow();
       } catch (error) {
         IPCManagerLog.error('发送给所有消息 error:', messageOf(error), data);
       }

@@ -50,9 +50,9 @@ const methods = {
     notePlayProgress(uid, id, playProgress);
     return null;
   },
-  getDiskSize: freeSpace,
+  getDiskSize: getFreeMegabytes,
   /** Only returns the free space: pages delete their files elsewhere. */
-  clearLectureCache: freeSpace,
+  clearLectureCache: getFreeMegabytes,
   clearDiskCache: async () => {
     exerciseBusiness.forgetPackages();
     // `GO_ROOM_OPTIONS` has what the page gave to `lectureBootstrap`. Some pages name their class only there.
@@ -81,8 +81,8 @@ export async function executeMethod(method: string, options: unknown): Promise<u
 }
 
 /** Free megabytes on a drive, by default on that of the packages. */
-async function freeSpace({ disk }: { disk?: string } = {}): Promise<number> {
-  const megabytes = await getDiskSize(disk);
-  IPCManagerLog.info('getDiskSize', disk, JSON.stringify(megabytes));
-  return megabytes;
+async function getFreeMegabytes({ disk }: { disk?: string } = {}): Promise<number> {
+  const freeMegabytes = await getDiskSize(disk);
+  IPCManagerLog.info('getDiskSize', disk, JSON.stringify(freeMegabytes));
+  return freeMegabytes;
 }

@@ -28,13 +28,16 @@ import { uploadFile } from '../uploads-for-pages';
 import { readAsBase64 } from './base64-files';
 import { AnswerMembers, enveloped, type RoomCall, type RoomHandlers } from './room-call';
 
-const emptyEnvelope = { arg: 'empty', fallback: '' } as const;
+const EMPTY_ARG_AND_FALLBACK = { arg: 'empty', fallback: '' } as const;
 
 export const fileHandlers: RoomHandlers<typeof fileRequests> = {
   videoSaveFromRoom: saveRecording,
-  EV2ScreenShot: takePicture,
+  EV2ScreenShot: answerScreenShot,
   EV2SaveImg: enveloped((_, picture) => SaveImg(picture)),
-  EV2GetScreenShotPath: enveloped(() => userSettingManager.getSetting(FILE_DIR.screenShot), emptyEnvelope),
+  EV2GetScreenShotPath: enveloped(
+    () => userSettingManager.getSetting(FILE_DIR.screenShot),
+    EMPTY_ARG_AND_FALLBACK,
+  ),
   EV2DeletePic: enveloped((_, { path }) => inBackground('EV2DeletePic', rm(pathStrFormat(path)))),
   EV2GetAppDataTempDirectory: enveloped(async () => {
     const { result, err } = await dir(APP_USER_LOCAL_TEMP_PATH);
@@ -49,7 +52,7 @@ export const fileHandlers: RoomHandlers<typeof fileRequests> = {
     await refuseHiddenNearby(config.url);
     const { status, data } = await downloadFile(config);
     return new AnswerMembers({ errNo: status, data });
-  }, emptyEnvelope),
+  }, EMPTY_ARG_AND_FALLBACK),
   EV2FileReader: ({ channel }, file) => readForPage(channel, file),
   AssetsCheck: (_, path) => listAssets(path),
   EV2ReadFileAsBase64: (_, path) => readAsBase64(path),
@@ -60,8 +63,8 @@ export const fileHandlers: RoomHandlers<typeof fileRequests> = {
     inBackground('EV2Explorer', openTarget(event, url, /^http/i));
   },
   // Pages are told "true" whatever becomes of the program.
-  PCTrySpawn: (_, program) => runInBackground(trySpawn(program)),
-  PCTryExec: (_, command) => runInBackground(tryExec(command)),
+  PCTrySpawn: (_, program) => answerTrueAtOnce(trySpawn(program)),
+  PCTryExec: (_, command) => answerTrueAtOnce(tryExec(command)),
   PCTryExecFile: async (_, program) => {
     await tryExecFile(program);
     return true as const;
@@ -85,12 +88,12 @@ async function uploadForPage(
   }
 }
 
-function runInBackground(program: Promise<unknown>): true {
-  inBackground('program', program);
+function answerTrueAtOnce(outcome: Promise<unknown>): true {
+  inBackground('program', outcome);
   return true;
 }
 
-async function takePicture(call: RoomCall, options: ScreenShotRequest): Promise<ScreenShotAnswer> {
+async function answerScreenShot(call: RoomCall, options: ScreenShotRequest): Promise<ScreenShotAnswer> {
   const { filePath, bufferData } = await getScreenShot(
     { page: pageToCapture(call, options) },
     options as object,
@@ -126,8 +129,8 @@ async function saveRecording(
     if (!bytes) return undefined;
     const { localPath } = await saveFile(bytes, originalName);
     if (!localPath) return undefined;
-    const upload = { ...credentials, Bucket: `${bucket}-${appId}`, Region };
-    const { result } = await uploadBuffer(upload, localPath, filename);
+    const uploadOptions = { ...credentials, Bucket: `${bucket}-${appId}`, Region };
+    const { result } = await uploadBuffer(uploadOptions, localPath, filename);
     return answerWith(result ? 0 : 1);
   } catch (error) {
     console.error('videoSaveFromRoom failed:', { filename: originalName, error: messageOf(error) });

@@ -20,8 +20,8 @@ import type { RoomHandlers } from './room-call';
 
 type Operation = (...args: never[]) => unknown;
 type Operations<Requests> = {
-  [Name in keyof Requests]: Requests[Name] extends (...args: infer Given) => infer Answer
-    ? (...args: Given) => Answer | Promise<Answer>
+  [Name in keyof Requests]: Requests[Name] extends (...args: infer Args) => infer Answer
+    ? (...args: Args) => Answer | Promise<Answer>
     : never;
 };
 

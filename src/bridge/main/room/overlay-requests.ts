@@ -6,13 +6,13 @@ import type { RoomCall, RoomHandlers } from './room-call';
 /** Dialogs and toasts. The answer is the bare id, not wrapped in a record; 0 means that nothing is shown. */
 export const overlayHandlers: RoomHandlers<typeof overlayRequests> = {
   UICallDialogCreate: (call, options) => {
-    const dialog = JSON.parse(options);
-    return createOverlay(call, () => modal.create(call.event, dialog, call.room ?? undefined));
+    const dialogOptions = JSON.parse(options);
+    return createOverlay(call, () => modal.create(call.event, dialogOptions, call.room ?? undefined));
   },
   UICallToastCreate: (call, options) =>
     createOverlay(call, () => toast.create(call.event, options, call.room ?? undefined)),
-  UICallDialogDestroy: ({ event }, id) => succeeds(() => modal.destroy(event, id)),
-  UICallToastDestroy: ({ event }, id) => succeeds(() => toast.destroy(event, id)),
+  UICallDialogDestroy: ({ event }, id) => tryToRun(() => modal.destroy(event, id)),
+  UICallToastDestroy: ({ event }, id) => tryToRun(() => toast.destroy(event, id)),
 };
 
 async function createOverlay({ channel }: RoomCall, create: () => Promise<number | undefined>) {
@@ -24,7 +24,7 @@ async function createOverlay({ channel }: RoomCall, create: () => Promise<number
   }
 }
 
-function succeeds(work: () => void): boolean {
+function tryToRun(work: () => void): boolean {
   try {
     work();
     return true;

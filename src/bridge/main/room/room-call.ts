@@ -47,7 +47,7 @@ export type RoomHandlers<Table extends Channels> = {
     : AnswerOf<Table[Name]> | Promise<Awaited<AnswerOf<Table[Name]>>>;
 };
 
-interface Envelope {
+interface EnvelopeOptions {
   /** What the answer repeats of the request. */
   arg?: 'request' | 'empty' | 'none';
   /** The answer's data if the work fails. */
@@ -67,7 +67,7 @@ type DataOf<Result> = Exclude<Result, AnswerMembers | undefined | void>;
 /** Wraps what the work returns, or how it has failed, in the record that pages expect. */
 export function enveloped<Args extends unknown[], Result>(
   work: (call: RoomCall, ...args: Args) => Result | Promise<Result>,
-  { arg = 'request', rejectsOnFailure = false, ...options }: Envelope = {},
+  { arg = 'request', rejectsOnFailure = false, ...options }: EnvelopeOptions = {},
 ) {
   return async (call: RoomCall, ...args: Args): Promise<V2HandleResult<DataOf<Result>>> => {
     // One object that is filled, not copied, because pages make such calls many times a second.

@@ -41,10 +41,14 @@ test('classroom calls fail with a clear message while no classroom window is ope
   const manager = new V2ActionManager(fakeShell.messages as never);
   manager._bootstrap();
   const ask = (channel: string, ...args: unknown[]) => requestFromPage(page, channel, ...args);
-  const missing = { errNo: 1, errMsg: 'no classroom window is open' };
-  expect(await ask('EV2Mini', { bwId: 1 })).toEqual({ funcName: 'EV2Mini', arg: { bwId: 1 }, ...missing });
-  expect(await ask('LectureStart', {})).toMatchObject(missing);
-  await expect(ask('EV2IsMax', {})).rejects.toThrow(missing.errMsg);
+  const noWindowError = { errNo: 1, errMsg: 'no classroom window is open' };
+  expect(await ask('EV2Mini', { bwId: 1 })).toEqual({
+    funcName: 'EV2Mini',
+    arg: { bwId: 1 },
+    ...noWindowError,
+  });
+  expect(await ask('LectureStart', {})).toMatchObject(noWindowError);
+  await expect(ask('EV2IsMax', {})).rejects.toThrow(noWindowError.errMsg);
 
   const room = new MainWindow();
   room.currentWindow = page.window;
@@ -63,11 +67,11 @@ test('a view with the former size of the window fills the window, even if that h
   manager._setMainWindow(room);
 
   const { data } = (await ask('EV2GetContentSize', {})) as { data: [number, number] };
-  const open = (name: string, [width, height]: [number, number]) =>
+  const openView = (name: string, [width, height]: [number, number]) =>
     ask('EV2CreateBrowserView', { name, url: '', bounding: { x: 0, y: 0, width, height } });
   window.setSize(1920, 1061);
-  await open('room', data);
-  await open('note', [300, 200]);
+  await openView('room', data);
+  await openView('note', [300, 200]);
   const sizes = window.views.map(view => view.getBounds());
   expect(sizes).toMatchObject([
     { width: 1920, height: 1061 },
@@ -79,30 +83,30 @@ test('a page of the last class can neither open a view in the window of the next
   studentAppConfig._bootstrap();
   const manager = new V2ActionManager(fakeShell.messages as never);
   manager._bootstrap();
-  const last = openPage();
-  const next = new MainWindow();
-  const window = next.createWindow({ width: 1070, height: 680 }) as FakeWindow;
-  manager._setMainWindow(next);
-  last.end();
-  const answer = await requestFromPage(last, 'EV2CreateBrowserView', { name: 'praise', url: '' });
+  const pageOfLastClass = openPage();
+  const nextRoom = new MainWindow();
+  const window = nextRoom.createWindow({ width: 1070, height: 680 }) as FakeWindow;
+  manager._setMainWindow(nextRoom);
+  pageOfLastClass.end();
+  const answer = await requestFromPage(pageOfLastClass, 'EV2CreateBrowserView', { name: 'praise', url: '' });
   expect(answer).toMatchObject({ errNo: 1 });
   expect(window.views).toEqual([]);
 
-  const leaving = vi.spyOn(appManager, 'entryHandle').mockResolvedValue();
-  await requestFromPage(last, 'EV2ExitClassRoom', { bwId: window.id - 1 });
-  expect(await requestFromPage(last, 'LectureClose', {})).toMatchObject({ errNo: 1 });
-  expect(leaving).not.toHaveBeenCalled();
+  const entryHandle = vi.spyOn(appManager, 'entryHandle').mockResolvedValue();
+  await requestFromPage(pageOfLastClass, 'EV2ExitClassRoom', { bwId: window.id - 1 });
+  expect(await requestFromPage(pageOfLastClass, 'LectureClose', {})).toMatchObject({ errNo: 1 });
+  expect(entryHandle).not.toHaveBeenCalled();
   // A view of this class may close itself before it asks to leave.
-  await requestFromPage(last, 'EV2ExitClassRoom', { bwId: window.id });
-  expect(leaving).toHaveBeenCalledOnce();
+  await requestFromPage(pageOfLastClass, 'EV2ExitClassRoom', { bwId: window.id });
+  expect(entryHandle).toHaveBeenCalledOnce();
 });
 
 test('a page that frees the disk keeps the packages of its own class', async () => {
   new V2ActionManager(fakeShell.messages as never)._bootstrap();
-  const clear = vi.spyOn(sourceManager, 'removeSourceCache').mockResolvedValue();
+  const removeSourceCache = vi.spyOn(sourceManager, 'removeSourceCache').mockResolvedValue();
   appState.setState(STATE.ROOM.GO_ROOM_OPTIONS, { liveRoomId: 7 });
   await requestFromPage(openPage(), 'EV2ExecuteMethod', { method: 'clearDiskCache' });
-  expect(clear).toHaveBeenCalledExactlyOnceWith(expect.arrayContaining([7]));
+  expect(removeSourceCache).toHaveBeenCalledExactlyOnceWith(expect.arrayContaining([7]));
 });
 
 test('the "monitor" channel handles requests by name, and answers failures with an error record', async () => {

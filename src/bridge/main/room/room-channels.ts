@@ -41,12 +41,12 @@ export class V2ActionManager {
     PageApiLog.info('V2ActionManager _bootstrap');
     if (this.unsubscribes.length > 0) return;
     const { registry } = this;
-    const tables = [
-      () => serve(registry, roomRequests, this.forRoom(requestHandlers)),
-      () => serve(registry, roomMessages, this.forRoom(streamHandlers)),
-      () => serve(registry, namedRequests, this.forRoom(namedHandlers)),
+    const serveFunctions = [
+      () => serve(registry, roomRequests, this.toChannelHandlers(requestHandlers)),
+      () => serve(registry, roomMessages, this.toChannelHandlers(streamHandlers)),
+      () => serve(registry, namedRequests, this.toChannelHandlers(namedHandlers)),
     ];
-    for (const serveTable of tables) {
+    for (const serveTable of serveFunctions) {
       try {
         this.unsubscribes.push(serveTable());
       } catch (error) {
@@ -72,7 +72,7 @@ export class V2ActionManager {
     this.mainWindow = null;
   }
 
-  private forRoom<Table extends Channels>(handlers: RoomHandlers<Table>): Handlers<Table> {
+  private toChannelHandlers<Table extends Channels>(handlers: RoomHandlers<Table>): Handlers<Table> {
     type AnyHandler = (call: RoomCall, ...args: unknown[]) => unknown;
     return tableOf(Object.keys(handlers), channel => (event: MessageEvent, ...args: unknown[]) => {
       actionReport.mark('v2_send', channel);

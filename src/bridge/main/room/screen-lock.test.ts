@@ -14,12 +14,12 @@ test.each<[string, (keyof PowerEvents)[], boolean[]]>([
     ['lock-screen', 'suspend', 'resume', 'unlock-screen'],
     [true, true, false],
   ],
-])('followLock reports each change when %s', (_, events, told) => {
-  const machine = new Events<PowerEvents>();
-  power.on = machine.on.bind(machine);
+])('followLock reports each change when %s', (_, events, expectedReports) => {
+  const powerEvents = new Events<PowerEvents>();
+  power.on = powerEvents.on.bind(powerEvents);
   vi.spyOn(console, 'log').mockImplementation(() => {});
-  const reported: boolean[] = [];
-  followLock(isLocked => reported.push(isLocked));
-  for (const event of events) machine.emit(event);
-  expect(reported).toEqual(told);
+  const reports: boolean[] = [];
+  followLock(isLocked => reports.push(isLocked));
+  for (const event of events) powerEvents.emit(event);
+  expect(reports).toEqual(expectedReports);
 });

@@ -20,10 +20,10 @@ import { followLock } from './screen-lock';
 const SAVE_LIMIT_MS = 500;
 
 export const streamHandlers: RoomHandlers<typeof roomMessages> = {
-  EV2Courseware2: download('mix'),
-  EV2CoursewareAI: download('ai'),
+  EV2Courseware2: createDownloadHandler('mix'),
+  EV2CoursewareAI: createDownloadHandler('ai'),
   EV2StartIdleDownload: ({ event, channel }, settings) =>
-    classCourseware.runMIXRoomLectureIdleDownload(settings, finished => event.reply(channel, finished)),
+    classCourseware.runMIXRoomLectureIdleDownload(settings, packages => event.reply(channel, packages)),
   EV2GeneralGetFile: ({ event, channel }, folder) =>
     inBackground(
       channel,
@@ -32,7 +32,7 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
 
   EV2BeforeBwClose: ({ event, channel, room }) =>
     room &&
-    untilPageLeaves(
+    stopWhenPageLeaves(
       event,
       room.ending.on('close', closing => {
         event.reply(channel);
@@ -41,17 +41,17 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
       }),
     ),
   EV2ContainerPeriod: ({ event, channel }) =>
-    untilPageLeaves(
+    stopWhenPageLeaves(
       event,
       ContainerPeroid.onAction(period => event.reply(channel, period)),
     ),
   EV2Notice: ({ event, channel }) =>
-    untilPageLeaves(
+    stopWhenPageLeaves(
       event,
       signalNotices.onAction(text => event.reply(channel, text)),
     ),
   EV2SystemLock: ({ event, channel }) =>
-    untilPageLeaves(
+    stopWhenPageLeaves(
       event,
       followLock(isLocked => event.reply(channel, isLocked)),
     ),
@@ -60,7 +60,7 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
 };
 
 /** Stops telling the page when it has gone or shows another document. */
-function untilPageLeaves({ page }: MessageEvent, stop: Unsubscribe): void {
+function stopWhenPageLeaves({ page }: MessageEvent, stop: Unsubscribe): void {
   const unsubscribes = (['did-navigate', 'destroyed'] as const).map(eventName => page.on(eventName, end));
   function end(): void {
     stop();
@@ -70,7 +70,7 @@ function untilPageLeaves({ page }: MessageEvent, stop: Unsubscribe): void {
   if (page.isDestroyed) end();
 }
 
-function download(kind: 'mix' | 'ai') {
+function createDownloadHandler(kind: 'mix' | 'ai') {
   return ({ event, channel }: RoomCall, request: StreamRequest) => {
     try {
       preload[kind].actionDownload(message => event.reply(channel, message), request);

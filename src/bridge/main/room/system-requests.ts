@@ -15,11 +15,11 @@ import type { PageFileRequest, systemRequests } from '../../../vocabulary/contra
 import { executeMethod } from './execute-methods';
 import { AnswerMembers, enveloped, type RoomHandlers } from './room-call';
 
-/** No page waits longer for a disk. */
-const DISK_LIMIT_MS = 2000;
+/** How long a page waits for its file to be on the disk. */
+const SAVE_LIMIT_MS = 2000;
 
 /** For answers that don't repeat the request's arguments, and have "" as data after a failure. */
-const emptyEnvelope = { arg: 'empty', fallback: '' } as const;
+const EMPTY_ARG_AND_FALLBACK = { arg: 'empty', fallback: '' } as const;
 
 export const systemHandlers: RoomHandlers<typeof systemRequests> = {
   EV2IsNetWorkAlive: enveloped(async () => ({ isAlive: Boolean(await systemAdapter.checkNetWork()) }), {
@@ -28,23 +28,23 @@ export const systemHandlers: RoomHandlers<typeof systemRequests> = {
   EV2IsSystemIdle: enveloped(async (_, options) => ({
     isIdle: await idleStateCheck.checkIdleState(options?.idleThreshold),
   })),
-  GetAppInfo: enveloped(() => factsOrError(appInformation, '获取APP信息失败')),
-  EV2GetOSVersion: enveloped(() => factsOrError(classroomSystemVersion, '版本号检测获取参数失败')),
+  GetAppInfo: enveloped(() => readFacts(readAppInfo, '获取APP信息失败')),
+  EV2GetOSVersion: enveloped(() => readFacts(readClassroomSystemVersion, '版本号检测获取参数失败')),
   EV2ApmSwitchMatch: enveloped(
     () => new AnswerMembers({ apmSwitchMatchData: grayControl.queryGrayConfig(OSKAL_KEY.TUVOAPMSWITCHELE) }),
   ),
-  EV2GetBaseOrigin: enveloped(() => studentAppConfig._get('appHost'), emptyEnvelope),
+  EV2GetBaseOrigin: enveloped(() => studentAppConfig._get('appHost'), EMPTY_ARG_AND_FALLBACK),
   GetPCPathConfig: enveloped(getAllPathConfig, { arg: 'empty' }),
 
-  PCGetMemoryData: enveloped((_, { key }) => appState.getState(stateKeyOf(key)), emptyEnvelope),
+  PCGetMemoryData: enveloped((_, { key }) => appState.getState(stateKeyOf(key)), EMPTY_ARG_AND_FALLBACK),
   PCSetMemoryData: enveloped((_, { key, value }) => {
     appState.setState(stateKeyOf(key), value as never);
     return 0;
-  }, emptyEnvelope),
-  EV2FeStorageLocalData: enveloped((_, file) => useFrontEndFile(file)),
+  }, EMPTY_ARG_AND_FALLBACK),
+  EV2FeStorageLocalData: enveloped((_, file) => handlePageFile(file)),
   EV2MarkPoint: enveloped(
     (_, { type, data }) => markPointInstance.handleMarkPoint(type, data),
-    emptyEnvelope,
+    EMPTY_ARG_AND_FALLBACK,
   ),
   EV2logcat: enveloped((_, record) => {
     FeLog.info(`【logcat action】 ${JSON.stringify(record)}`, 'fe/logcat');
@@ -62,24 +62,24 @@ export const systemHandlers: RoomHandlers<typeof systemRequests> = {
   }),
 };
 
-/** Returns the facts that `read` finds. If they aren't known yet, returns error number 2 with the text `failure`. */
-function factsOrError<Facts>(read: () => Facts, failure: string): Facts | AnswerMembers {
+/** Returns the facts that `read` finds. If they aren't known yet, returns error number 2 with the text `errMsg`. */
+function readFacts<Facts>(read: () => Facts, errMsg: string): Facts | AnswerMembers {
   try {
     return read();
   } catch {
-    console.log(failure);
-    return new AnswerMembers({ errNo: 2, errMsg: failure });
+    console.log(errMsg);
+    return new AnswerMembers({ errNo: 2, errMsg });
   }
 }
 
-function systemInformation(): Record<string, unknown> {
+function requireSystemInfo(): Record<string, unknown> {
   const system = appState.getState(STATE.APP.QEL_SYS_INFO);
   if (!system) throw new Error('the system is not known yet');
   return system;
 }
 
-function appInformation(): Record<string, unknown> {
-  const { systemTypeName } = systemInformation();
+function readAppInfo(): Record<string, unknown> {
+  const { systemTypeName } = requireSystemInfo();
   const uid = appState.getState(STATE.USER.UID);
   return {
     ...studentAppConfig._config,
@@ -89,8 +89,8 @@ function appInformation(): Record<string, unknown> {
   };
 }
 
-/** `versionCode` is the client's, not the system's, once the system's information has been read. Pages expect that. */
-function classroomSystemVersion() {
+/** Pages expect the client's version in `versionCode`. Until the system's facts are read, it has the system's version. */
+function readClassroomSystemVersion() {
   const system = appState.getState(STATE.APP.QEL_SYS_INFO);
   const storedInfo = localData.get(LocalDataKey.APP_INFO) as Record<string, unknown> | undefined;
   if (!system && !storedInfo) throw new Error('the system is not known yet');
@@ -106,14 +106,14 @@ function classroomSystemVersion() {
  * Reads, writes or deletes a page's file, which is an entry of the store with the prefix "FE_". A write is answered
  * only when it is on the disk, because pages rely on it, for example on the note that the child has handed in the work.
  */
-async function useFrontEndFile(file: PageFileRequest): Promise<unknown> {
-  const key = `FE_${file.name}`;
-  console.log('feStorageLocalData', file.type, key);
-  if (file.type === 'read') return localData.get(key);
-  if (file.type === 'write') {
-    localData.set(key, file);
-    await within(localData.save(), DISK_LIMIT_MS);
-  } else if (file.type === 'delete') localData.del(key);
+async function handlePageFile(request: PageFileRequest): Promise<unknown> {
+  const key = `FE_${request.name}`;
+  console.log('feStorageLocalData', request.type, key);
+  if (request.type === 'read') return localData.get(key);
+  if (request.type === 'write') {
+    localData.set(key, request);
+    await within(localData.save(), SAVE_LIMIT_MS);
+  } else if (request.type === 'delete') localData.del(key);
   else throw new Error('type is error');
   return undefined;
 }

@@ -9,20 +9,20 @@ import { LocalDataKey } from '../../../vocabulary';
 import type { viewRequests } from '../../../vocabulary/contracts/second-generation';
 import { AnswerMembers, enveloped, type RoomCall, type RoomHandlers } from './room-call';
 
-const failure = (errMsg: string, errNo = 1) => new AnswerMembers({ errNo, errMsg });
+const createFailure = (errMsg: string, errNo = 1) => new AnswerMembers({ errNo, errMsg });
 
 export const viewHandlers: RoomHandlers<typeof viewRequests> = {
   EV2CreateBrowserView: enveloped(({ views, room, event }, options) => {
     // Requests of a page may arrive shortly after its end. The student may be in the next class then, and must get no
     // view of the last one there.
-    if (event.page.isDestroyed) return failure('fail');
+    if (event.page.isDestroyed) return createFailure('fail');
     const result = views && room?.addBrowserView(options);
-    if (!result) return failure('fail');
+    if (!result) return createFailure('fail');
     if ('id' in result) {
       const { id } = result;
-      const end = () =>
+      const endView = () =>
         inBackground('end of a view that a view has opened', views.destroyBrowserView({ id }));
-      noteOpener(views.getBrowserViewPageContents({ id })!, event, end);
+      noteOpener(views.getBrowserViewPageContents({ id })!, event, endView);
     }
     const { errNo, errMsg } =
       'errMsg' in result ? { errNo: 1, errMsg: 'fail' } : { errNo: 0, errMsg: 'success' };
@@ -49,7 +49,7 @@ export const viewHandlers: RoomHandlers<typeof viewRequests> = {
     return new AnswerMembers({ errMsg, data: { bvId: view?.id, name: view?.name } });
   }),
   EV2SetTopBrowserView: enveloped(async ({ views }, { options }) =>
-    (await views.setTopBrowserView(options)) ? undefined : failure('false'),
+    (await views.setTopBrowserView(options)) ? undefined : createFailure('false'),
   ),
   EV2SetBottomBrowserView: enveloped(async (call, { options }) => {
     call.assertMayReachView(typeof options === 'string' ? { name: options } : options);
@@ -78,24 +78,24 @@ export const viewHandlers: RoomHandlers<typeof viewRequests> = {
 
   EV2InsertCssToBrowserView: enveloped(async ({ views }, sheet) => {
     const insertedKey = await views.insertCssToBrowserView(sheet);
-    return insertedKey ? new AnswerMembers({ insertedKey }) : failure('fail', 2);
+    return insertedKey ? new AnswerMembers({ insertedKey }) : createFailure('fail', 2);
   }),
   EV2RemoveBrowserViewInsertedCss: enveloped(async ({ views }, sheet) =>
-    (await views.removeBrowserViewInsertedCss(sheet)) ? undefined : failure('fail', 2),
+    (await views.removeBrowserViewInsertedCss(sheet)) ? undefined : createFailure('fail', 2),
   ),
   EV2ExecuteJavaScript: enveloped(({ views }, script) => views.executeScriptToBrowserView(script)),
   EV2CallbackNative: callPage,
 
   Ev2GetNativeWindowHandleID: enveloped(({ window }) => handleOf(window.getNativeHandle()), { arg: 'none' }),
   Ev2SetRenderD3DException: enveloped(noteFailedDrawing, { arg: 'none' }),
-  Ev2CreateD3DChildWindow: enveloped(withoutMediaEngine, { arg: 'none' }),
-  Ev2ChangeD3DChildWindowVisible: enveloped(withoutMediaEngine, { arg: 'none' }),
-  Ev2DestoryD3DChildWindow: enveloped(withoutMediaEngine, { arg: 'none' }),
-  Ev2ChangeD3DChildWindow: enveloped(withoutMediaEngine, { arg: 'none' }),
+  Ev2CreateD3DChildWindow: enveloped(refuseMediaEngineCall, { arg: 'none' }),
+  Ev2ChangeD3DChildWindowVisible: enveloped(refuseMediaEngineCall, { arg: 'none' }),
+  Ev2DestoryD3DChildWindow: enveloped(refuseMediaEngineCall, { arg: 'none' }),
+  Ev2ChangeD3DChildWindow: enveloped(refuseMediaEngineCall, { arg: 'none' }),
 };
 
 /**
- * Calls the function of a view's page that takes notices of the client. An error in it only goes to the page's console.
+ * Calls `CALLBACK_NATIVE`, with which a view's page takes notices. An error in it only goes to the page's console.
  */
 async function callPage(call: RoomCall, notice: { name: string; data: unknown }) {
   const { name, data } = notice;
@@ -105,19 +105,19 @@ async function callPage(call: RoomCall, notice: { name: string; data: unknown })
     return undefined;
   }
   call.assertMayReach(page);
-  const value = JSON.stringify(data) ?? 'undefined';
-  const answer = enveloped(async (_call: RoomCall, _notice: object) => {
+  const dataText = JSON.stringify(data) ?? 'undefined';
+  const callInEnvelope = enveloped(async (_call: RoomCall, _notice: object) => {
     const result = await page.executeJavaScript(`(() => {
       try {
-        console.log('EV2CallbackNative', ${value});
-        CALLBACK_NATIVE(${value});
+        console.log('EV2CallbackNative', ${dataText});
+        CALLBACK_NATIVE(${dataText});
       } catch (error) {
         console.log('EV2CallbackNative', error);
       }
     })()`);
     console.log('EV2CallbackNativeRes', name, result);
   });
-  return answer(call, notice);
+  return callInEnvelope(call, notice);
 }
 
 /** The first four bytes, in the machine's order. */
@@ -127,13 +127,13 @@ function handleOf(bytes: Uint8Array): number {
 
 /** Notes that native drawing has failed. From now on, pages draw the video themselves in this version of the client. */
 function noteFailedDrawing(): true {
-  const value = runtimeConfig.appVersionCode;
-  localData.set(LocalDataKey.RENDER_D3D_EXCEPTION, value);
-  apmTool._log2APMV2({ point: 'RENDER_D3D_EXCEPTION', value });
+  const versionCode = runtimeConfig.appVersionCode;
+  localData.set(LocalDataKey.RENDER_D3D_EXCEPTION, versionCode);
+  apmTool._log2APMV2({ point: 'RENDER_D3D_EXCEPTION', value: versionCode });
   return true;
 }
 
 /** No media engine that draws in windows of its own comes with this client: pages draw all video themselves. */
-function withoutMediaEngine(): never {
+function refuseMediaEngineCall(): never {
   throw new Error('there is no media engine with windows of its own');
 }

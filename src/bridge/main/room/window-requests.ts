@@ -8,17 +8,20 @@ import { fillsScreen } from '../../../windows/whole-screen';
 import { toggleMaximized } from '../window-actions';
 import { AnswerMembers, enveloped, type RoomCall, type RoomHandlers } from './room-call';
 
-const rejecting = { rejectsOnFailure: true };
+const REJECTS_ON_FAILURE = { rejectsOnFailure: true };
 
 export const windowHandlers: RoomHandlers<typeof windowRequests> = {
   EV2Max: enveloped(({ window }) => ({ isFullScreen: toggleRoomSize(window) })),
   EV2Mini: enveloped(({ window }) => window.minimize()),
-  EV2IsMax: enveloped(({ window }) => new AnswerMembers({ isMax: !fillsScreen(window) }), rejecting),
-  EV2GetContentSize: enveloped(({ room, window }) => window && room?.getContentSize(), rejecting),
+  EV2IsMax: enveloped(({ window }) => new AnswerMembers({ isMax: !fillsScreen(window) }), REJECTS_ON_FAILURE),
+  EV2GetContentSize: enveloped(({ room, window }) => window && room?.getContentSize(), REJECTS_ON_FAILURE),
   EV2SetBrowserViewResetZoom: enveloped(({ room, window }) => window && room?.setBrowserViewResetZoom()),
-  ErrorRefresh: enveloped(leaveErrorPage, rejecting),
+  ErrorRefresh: enveloped(leaveErrorPage, REJECTS_ON_FAILURE),
   EV2IsSupportEyepro: enveloped(() => ({ IsSupport: true, EyeState: true })),
-  EV2EyeproMode: enveloped(({ room, window }, options) => window && room?.eyeMode(options), rejecting),
+  EV2EyeproMode: enveloped(
+    ({ room, window }, options) => window && room?.eyeMode(options),
+    REJECTS_ON_FAILURE,
+  ),
   Ev2SetBvFocus: ({ views }, view) => views.setBrowserViewFocus(view),
 };
 
