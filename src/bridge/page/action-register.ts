@@ -12,12 +12,12 @@ export const ActionRegister = {
   registerAction(action: string, fn: PageAction): () => void {
     console.log('[action方法]:注册', action);
     const { RegisterBody } = ActionRegister;
-    const registeredFunctions = () => RegisterBody.get(action) ?? [];
-    RegisterBody.set(action, [...registeredFunctions(), fn]);
+    const findFunctions = () => RegisterBody.get(action) ?? [];
+    RegisterBody.set(action, [...findFunctions(), fn]);
     return () => {
       RegisterBody.set(
         action,
-        registeredFunctions().filter(other => other !== fn),
+        findFunctions().filter(other => other !== fn),
       );
     };
   },

@@ -8,7 +8,7 @@ import type { createMediaDevices } from './media/media-devices';
 import type { CallV3 } from './page-methods';
 import type { PageStore } from './page-store';
 import type { EV2Client } from './room/ev2-client';
-import type { httpEntries } from './room/mount';
+import type { createHttpEntries } from './room/mount';
 import type {
   AiSignalPlayer,
   BvContainerManager,
@@ -24,7 +24,7 @@ export type EV2ClientApi = EV2Client & Partial<ViewMembers & Media>;
 // biome-ignore lint/suspicious/noExplicitAny: a package's types can't contain the players' classes
 type Media = Record<'QELPLAYER' | 'QELPLAYERV2' | 'QELPLAYERV4' | 'AILib', any>;
 
-interface ViewMembers extends ReturnType<typeof httpEntries> {
+interface ViewMembers extends ReturnType<typeof createHttpEntries> {
   localData: PageStore;
   CommonData: LocalCommonData;
   signalPlayer: BvSignalPlayer;

@@ -61,16 +61,16 @@ export class PageEventsCenter extends EventsCenter {
   }
 
   private async receive({ type, fromName, eventName, payload, handlerName }: EventsCenterPush) {
-    const events = Array.isArray(eventName) ? eventName : [eventName];
+    const names = Array.isArray(eventName) ? eventName : [eventName];
     if (type !== 'RESPONSIVE') {
-      for (const event of events) this.deliver(fromName, event, payload);
+      for (const event of names) this.deliver(fromName, event, payload);
     } else if (handlerName) {
-      await this.plainPort.request(handlerName, await this.answer(fromName, events, payload));
+      await this.plainPort.request(handlerName, await this.answer(fromName, names, payload));
     }
   }
 
-  private async answer(from: string, events: string[], payload: unknown[]): Promise<EventsCenterReply> {
-    const handlers = events.map(event => ({ event, handler: this.handlerOf(from, event) }));
+  private async answer(from: string, names: string[], payload: unknown[]): Promise<EventsCenterReply> {
+    const handlers = names.map(event => ({ event, handler: this.handlerOf(from, event) }));
     const missing = handlers.find(({ handler }) => !handler);
     if (missing) return { code: 404, message: noHandlerMessage(missing.event) };
     const results = handlers.map(({ event, handler }) => callHandler(event, handler!, payload));

@@ -15,7 +15,7 @@ const EVENT = BusEvent.FileManagerChannel;
 /** Files and folders on the student's machine, for pages without isolation. */
 export function createFileManager(bus: DacetClientEmitOn): FileManager {
   const waitingReplies = new Map<string, FileReply[]>();
-  const keyOf = (event: unknown, options: FileRecord | undefined) => `${event}:${options?.type || ''}`;
+  const keyOf = (method: unknown, options: FileRecord | undefined) => `${method}:${options?.type || ''}`;
 
   // An answer goes to all callers that wait for its kind. Later answers of that kind are ignored.
   bus.onClient(EVENT, pushed => {
@@ -29,23 +29,23 @@ export function createFileManager(bus: DacetClientEmitOn): FileManager {
     for (const reply of replies) reply(answer);
   });
 
-  const sendRequest = (event: FILE_METHOD, options: FileRecord, reply?: FileReply) => {
-    const key = keyOf(event, options);
+  const sendRequest = (method: FILE_METHOD, options: FileRecord, reply?: FileReply) => {
+    const key = keyOf(method, options);
     if (reply) waitingReplies.set(key, [...(waitingReplies.get(key) ?? []), reply]);
-    const request = { event, data: { options } };
+    const request = { event: method, data: { options } };
     console.log(`IpcFileManagerRender_start_{data: ${describe(request)}}`);
     bus.emit(EVENT, request, TO_MAIN_PROCESS);
   };
   /** An operation whose answer is recognised by the `type` that the page gives. */
   const byType =
-    (event: FILE_METHOD): FileOperation =>
+    (method: FILE_METHOD): FileOperation =>
     (options, reply) =>
-      sendRequest(event, { ...options }, reply);
+      sendRequest(method, { ...options }, reply);
   /** An operation that gets a `type` of its own with every call, so that each call gets its own answer. */
   const byMoment =
-    (event: FILE_METHOD): FileOperation =>
+    (method: FILE_METHOD): FileOperation =>
     (options, reply) =>
-      sendRequest(event, { ...options, type: uniqueMoment() }, reply);
+      sendRequest(method, { ...options, type: uniqueMoment() }, reply);
 
   return {
     setDir: byType('setDir'),

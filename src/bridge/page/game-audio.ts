@@ -89,7 +89,10 @@ export function createGameAudio() {
     return { code: keys.length > 0 ? 200 : 404, name: 'closeAudio', url: srcName, audioId: key, data: {} };
   }
 
-  const forSound = (name: string, run: (audio: HTMLAudioElement, params: SoundParams) => unknown) => {
+  const createSoundMethod = (
+    name: string,
+    run: (audio: HTMLAudioElement, params: SoundParams) => unknown,
+  ) => {
     const call = async (params: SoundParams): Promise<AudioRecord> => {
       const { srcName: url = '', audioId = '' } = params;
       const baseRecord = { name, url, audioId };
@@ -108,16 +111,20 @@ export function createGameAudio() {
   return {
     startAudio,
     closeAudio,
-    pauseAudio: forSound('pauseAudio', audio => audio.pause()),
-    resumeAudio: forSound('resumeAudio', audio => audio.play()),
-    seekAudio: forSound('seekAudio', (audio, { position }) => {
+    pauseAudio: createSoundMethod('pauseAudio', audio => audio.pause()),
+    resumeAudio: createSoundMethod('resumeAudio', audio => audio.play()),
+    seekAudio: createSoundMethod('seekAudio', (audio, { position }) => {
       if (isWithinSound(position, audio)) audio.currentTime = position;
     }),
-    speedAudio: forSound('speedAudio', (audio, { speed = 1 }) => {
+    speedAudio: createSoundMethod('speedAudio', (audio, { speed = 1 }) => {
       audio.playbackRate = speed;
     }),
-    getAudioCurPosition: forSound('getAudioCurPosition', audio => ({ total: Math.floor(audio.currentTime) })),
-    getAudioDuration: forSound('getAudioDuration', audio => ({ duration: Math.floor(audio.duration) })),
+    getAudioCurPosition: createSoundMethod('getAudioCurPosition', audio => ({
+      total: Math.floor(audio.currentTime),
+    })),
+    getAudioDuration: createSoundMethod('getAudioDuration', audio => ({
+      duration: Math.floor(audio.duration),
+    })),
   };
 }
 

@@ -8,15 +8,15 @@ import { createGameAudio } from './game-audio';
 import { sendPluginAction } from './home-plugin-actions';
 import { logcat } from './logcat';
 import type { PluginAction } from './plugin-relay';
-import { logForm, readByProxy, requestByProxy, withFallback } from './room/forgiving-requests';
+import { createFileReader, createProxyRequest, logForm, withFallback } from './room/forgiving-requests';
 import { typedPort } from './typed-port';
 
 export type GameClient = ReturnType<typeof createGameClient>;
 
 export function createGameClient(port: PagePort) {
-  const channels = loggedPort(port);
-  const events = new PageEventsCenter(channels);
-  const { request } = typedPort<typeof beforeClassRequests>(channels);
+  const loggingPort = createLoggingPort(port);
+  const events = new PageEventsCenter(loggingPort);
+  const { request } = typedPort<typeof beforeClassRequests>(loggingPort);
   const callH5PluginAction: PluginAction = (action, params, callback) => {
     console.warn('[callH5PluginAction]', action, params);
     console.log('HACK_H5Plugin_SEND_EVENT : ', action);
@@ -37,8 +37,10 @@ export function createGameClient(port: PagePort) {
           logForm(options, answer);
           return answer;
         }),
-      core_httpRequest: requestByProxy(options => request('PC_BEFORECLASS_V2:CoreHttpRequest', options)),
-      fileReader: readByProxy('fileReader error ', file => request('PC_BEFORECLASS_V2:FileReader', file)),
+      core_httpRequest: createProxyRequest(options => request('PC_BEFORECLASS_V2:CoreHttpRequest', options)),
+      fileReader: createFileReader('fileReader error ', file =>
+        request('PC_BEFORECLASS_V2:FileReader', file),
+      ),
       AssetsCheck: ({ path }: { path: string }) =>
         withFallback('【logcat action】 assertCheck', true, async () => {
           const [folder] = await request('PC_BEFORECLASS_V2:AssetsCheck', path);
@@ -54,8 +56,8 @@ export function createGameClient(port: PagePort) {
 }
 
 /** Logs all calls of a game to its console, which the client records. A call that can't be sent is only logged. */
-function loggedPort(port: PagePort): PagePort {
-  const logged =
+function createLoggingPort(port: PagePort): PagePort {
+  const withLog =
     <Args extends [string, ...unknown[]], Answer>(operation: string, run: (...args: Args) => Answer) =>
     (...args: Args): Answer => {
       console.warn(`ipcrender before calling ${operation} channel=${args[0]}`);
@@ -67,5 +69,5 @@ function loggedPort(port: PagePort): PagePort {
         return undefined as Answer;
       }
     };
-  return { ...port, send: logged('send', port.send), request: logged('invoke', port.request) };
+  return { ...port, send: withLog('send', port.send), request: withLog('invoke', port.request) };
 }

@@ -6,7 +6,7 @@ import type { TypedPort } from './typed-port';
 
 type Invoke = (method: string, ...args: unknown[]) => void;
 
-const ERROR_PAGE = 'chrome-error://chromewebdata/';
+const ERROR_PAGE_ADDRESS = 'chrome-error://chromewebdata/';
 const OFFLINE_HOME_PATH = 'new-front-win-client/';
 const USER_RECORD_KEY = 'win_student_userInfo';
 const GARBAGE_COLLECTION_INTERVAL_MS = 2 * 60 * 1000;
@@ -19,8 +19,8 @@ export function reportFailedLoad(
   invoke: Invoke,
   { pageId, windowId }: Pick<PagePort, 'pageId' | 'windowId'>,
 ): void {
-  const isRefused = documentStatus() >= 400;
-  if (location.href !== ERROR_PAGE && !isRefused) return;
+  const isRefused = readDocumentStatus() >= 400;
+  if (location.href !== ERROR_PAGE_ADDRESS && !isRefused) return;
   if (pageId === windowId) {
     const hidingStyle = new CSSStyleSheet();
     hidingStyle.replaceSync('html { display: none !important; }');
@@ -32,7 +32,7 @@ export function reportFailedLoad(
 }
 
 /** The status of the page's own document. */
-function documentStatus(): number {
+function readDocumentStatus(): number {
   const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   return navigation?.responseStatus ?? 0;
 }
@@ -57,13 +57,13 @@ export function restoreOfflineStorage(port: Pick<TypedPort<typeof snapshotQuesti
 }
 
 /** Makes the avatar's address a relative path, because the online home page's pictures also lie beside the offline one. */
-function withLocalAvatar(text: string): string {
+function withLocalAvatar(userText: string): string {
   try {
-    const user = JSON.parse(text);
+    const user = JSON.parse(userText);
     user.avatar = user.avatar.split(OFFLINE_HOME_PATH)[1];
     return JSON.stringify(user);
   } catch {
-    return text;
+    return userText;
   }
 }
 

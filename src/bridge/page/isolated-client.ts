@@ -38,10 +38,10 @@ export function createContextBridgeAdapter(port: PagePort) {
     ...createEvents(port),
     invokeMethod(name: string, ...args: unknown[]): void {
       const reply = args.at(-1);
-      const callback = typeof reply === 'function';
+      const hasReply = typeof reply === 'function';
       const channel = encryptInvokeMethod(name);
-      if (callback) onceOn(port, channel, payload => reply(payload));
-      port.send(channel, [...(callback ? args.slice(0, -1) : args), { callback }]);
+      if (hasReply) onceOn(port, channel, payload => reply(payload));
+      port.send(channel, [...(hasReply ? args.slice(0, -1) : args), { callback: hasReply }]);
     },
     invokeMethodV2(name: string, ...args: unknown[]): void {
       port.send(encryptInvokeMethod(name), typeof args.at(-1) === 'function' ? args.slice(0, -1) : args);
@@ -81,16 +81,16 @@ type IsolatedFileOperation = (params?: FileRecord, reply?: FileReply) => Promise
 
 /** A reply function gets the answer; without one it is the result of the promise. */
 function createIsolatedFileManager(port: Pick<PagePort, 'on' | 'request'>) {
-  const operation =
+  const createOperation =
     (method: FILE_METHOD): IsolatedFileOperation =>
     (params, reply) => {
       const channel = encryptFileManagerMethod(method);
-      const callback = typeof reply === 'function';
+      const hasReply = typeof reply === 'function';
       const response = port.request(channel, { params, callback: false }).catch(error => {
         console.error(channel, error);
         throw error;
       });
-      if (!callback) return response;
+      if (!hasReply) return response;
       // An error in the page's own function isn't caught, so that it is reported like any other error of the page.
       void response.then(
         answer => reply(answer as FileRecord),
@@ -99,7 +99,7 @@ function createIsolatedFileManager(port: Pick<PagePort, 'on' | 'request'>) {
       return undefined;
     };
   const operations = Object.fromEntries(
-    Object.values(FILE_METHOD).map(method => [method, operation(method)]),
+    Object.values(FILE_METHOD).map(method => [method, createOperation(method)]),
   ) as Record<FILE_METHOD, IsolatedFileOperation>;
   return { ...operations, getPCPathConfig: operations.getPcPathConfig };
 }

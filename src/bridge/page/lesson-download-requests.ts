@@ -35,14 +35,14 @@ export interface DownloadOptions {
 }
 
 /**
- * The wait before each restart of a failed download. The page is told only if the download fails after the last one as
- * well. A home network may need half a minute to come back.
+ * The wait before each restart of a failed download. The page is told only if the last restart fails as well. A home
+ * network may need half a minute to come back.
  */
 const RESTART_DELAYS_MS = [0, 1000, 5000, 20_000];
 
 interface StartedDownload {
   params: DownloadParams;
-  restarts: number;
+  restartCount: number;
   /** The client has reported progress: the lesson no longer waits in the queue. */
   hasBegun: boolean;
 }
@@ -61,7 +61,7 @@ export class LessonDownloadRequests {
 
   /** `reply` hears every progress and result of the download. */
   start(params: DownloadParams, reply?: DownloadReply): void {
-    this.startedDownloads.set(String(params.id), { params, restarts: 0, hasBegun: false });
+    this.startedDownloads.set(String(params.id), { params, restartCount: 0, hasBegun: false });
     // An earlier pause may not be confirmed yet. Its callback is called below, because a confirmation that comes later
     // says nothing about this start.
     const onPaused = this.replies.get(`stop_${params.id}`);
@@ -125,20 +125,20 @@ export class LessonDownloadRequests {
     const download = this.startedDownloads.get(String(id));
     if (!download) return;
     download.hasBegun = true;
-    if (download.params.type !== LectureDownloadType.NORMAL) download.restarts = 0;
+    if (download.params.type !== LectureDownloadType.NORMAL) download.restartCount = 0;
   }
 
   /** Restarts a failed download. False when no restarts are left: the server may be down, and the page must know. */
   private restart(id: unknown): boolean {
     const download = this.startedDownloads.get(String(id));
-    const delay = download && RESTART_DELAYS_MS[download.restarts];
-    if (!download || delay === undefined) return false;
-    download.restarts += 1;
+    const delayMs = download && RESTART_DELAYS_MS[download.restartCount];
+    if (!download || delayMs === undefined) return false;
+    download.restartCount += 1;
     this.transport.send('stopDownload', { id });
     setTimeout(() => {
       if (this.startedDownloads.get(String(id)) === download)
         this.transport.send('startDownload', { ...download.params });
-    }, delay);
+    }, delayMs);
     return true;
   }
 }

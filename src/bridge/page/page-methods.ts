@@ -49,7 +49,7 @@ const CONSOLE_LINES_WITHOUT_ARGUMENTS: Partial<Record<DacetClientInvokeMethod, s
   onDragAreaMouse: 'onDragAreaMouse',
 };
 
-const PAYLOADS: Record<PayloadRule, (args: unknown[]) => [payload?: unknown]> = {
+const PAYLOAD_CREATORS: Record<PayloadRule, (args: unknown[]) => [payload?: unknown]> = {
   none: () => [],
   first: args => [args[0]],
   all: args => [args],
@@ -59,14 +59,14 @@ const PAYLOADS: Record<PayloadRule, (args: unknown[]) => [payload?: unknown]> = 
 /** The table `InvokeMethodBody` of pages without isolation: for each method, the function that sends its calls. */
 export function createPageMethods(
   port: Pick<TypedPort<typeof sharedPageMessages>, 'send'>,
-  callerId: () => number | string,
+  getCallerId: () => number | string,
 ): PageMethods {
   const methods: PageMethods = Object.create(null);
   for (const [rule, names] of Object.entries(PAYLOAD_RULES) as [PayloadRule, DacetClientInvokeMethod[]][]) {
     for (const name of names) {
       methods[name] = (...args) => {
         logCall(name, args);
-        port.send('DELEGATE_METHOD', [name, callerId(), ...PAYLOADS[rule](args)]);
+        port.send('DELEGATE_METHOD', [name, getCallerId(), ...PAYLOAD_CREATORS[rule](args)]);
       };
     }
   }

@@ -4,12 +4,12 @@ import type { StoreChange } from '../../vocabulary/contracts/store';
 import { createPageStore } from './page-store';
 
 test("a page's own change is not overwritten by an earlier change of another page that arrives late", () => {
-  const written: StoreChange[] = [];
+  const sentChanges: StoreChange[] = [];
   let announce = (_: StoreChange) => {};
   const port: Partial<PagePort> = {
     isRootFrame: true,
     requestSync: () => ({ count: 0 }),
-    request: (_, change) => new Promise(() => written.push(change)),
+    request: (_, change) => new Promise(() => sentChanges.push(change)),
     on: (_, listener) => {
       announce = listener;
       return () => {};
@@ -21,8 +21,8 @@ test("a page's own change is not overwritten by an earlier change of another pag
   announce({ action: 'set', key: 'count', value: 5 });
   expect(store.get('count')).toBe(1);
 
-  announce(written[0]!);
+  announce(sentChanges[0]!);
   announce({ action: 'set', key: 'count', value: 7 });
   expect(store.get('count')).toBe(7);
-  expect(written).toHaveLength(1);
+  expect(sentChanges).toHaveLength(1);
 });

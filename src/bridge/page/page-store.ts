@@ -26,11 +26,11 @@ type StorePort = Pick<PagePort, 'isRootFrame'> &
   PushSource<StorePushes>;
 
 export function createPageStore(port: StorePort): PageStore {
-  const { get, set, del } = port.isRootFrame ? mirroredStore(port) : remoteStore(port);
+  const { get, set, del } = port.isRootFrame ? createMirroredStore(port) : createRemoteStore(port);
   const request = (action: StoreRequest['action'], key: string, value?: unknown) =>
     port.request('store-async', { action, key, value });
-  /** Pages count on these never failing. */
-  const guarded = (write: () => void) => {
+  /** Catches errors, because pages rely on `set` and `del` not to throw. */
+  const tryToWrite = (write: () => void) => {
     try {
       write();
     } catch (error) {
@@ -39,16 +39,16 @@ export function createPageStore(port: StorePort): PageStore {
   };
   return {
     get,
-    set: (key, value) => guarded(() => set(key, value)),
-    del: key => guarded(() => del(key)),
+    set: (key, value) => tryToWrite(() => set(key, value)),
+    del: key => tryToWrite(() => del(key)),
     getAsync: key => request('get', key),
     setAsync: (key, value) => request('set', key, value),
     delAsync: key => request('del', key),
   };
 }
 
-function mirroredStore(port: StorePort): KeyValueStore {
-  const copy = new StoreDocument(initialContent(port));
+function createMirroredStore(port: StorePort): KeyValueStore {
+  const copy = new StoreDocument(fetchInitialContent(port));
   // Changes of this page that the main process hasn't confirmed. They are newer than any change that it announces
   // meanwhile, so they are applied again after each of those.
   const unconfirmedChanges = new Map<string, StoreChange>();
@@ -78,7 +78,7 @@ function mirroredStore(port: StorePort): KeyValueStore {
 }
 
 /** The store's content when the page begins. Empty for a page that may not see it: its host object must still work. */
-function initialContent(port: StorePort): StoreRecord {
+function fetchInitialContent(port: StorePort): StoreRecord {
   try {
     return port.requestSync('store-follow');
   } catch (error) {
@@ -88,7 +88,7 @@ function initialContent(port: StorePort): StoreRecord {
 }
 
 /** Frames within a page are not told of changes: they ask each time. */
-function remoteStore(port: StorePort): KeyValueStore {
+function createRemoteStore(port: StorePort): KeyValueStore {
   return {
     get: key => port.requestSync('store-sync', { action: 'get', key }),
     set: (key, value) => port.requestSync('store-sync', { action: 'set', key, value }),

@@ -5,7 +5,7 @@ const TOP = 'https://home.example/';
 const CHILD = 'https://home.example/frame';
 
 /** A page with one frame in it; pushes reach the page itself only. */
-function pageWithFrame({ windowId }: { windowId?: number } = {}) {
+function createPageWithFrame({ windowId }: { windowId?: number } = {}) {
   const subscriptions = new Map<string, (payload: unknown) => void>();
   const on = vi.fn((name: string, listener: (payload: unknown) => void) => {
     subscriptions.set(name, listener);
@@ -19,21 +19,21 @@ function pageWithFrame({ windowId }: { windowId?: number } = {}) {
 }
 
 test('an answer reaches only the frames that its "fromid" names, by window id or by address', () => {
-  const { top, child, push } = pageWithFrame({ windowId: 7 });
-  const [inTop, inChild] = [vi.fn(), vi.fn()];
-  top.add('RetMax', inTop);
-  child.add('RetMax', inChild);
+  const { top, child, push } = createPageWithFrame({ windowId: 7 });
+  const [topListener, childListener] = [vi.fn(), vi.fn()];
+  top.add('RetMax', topListener);
+  child.add('RetMax', childListener);
 
   push('RetMax', { fromid: 7 });
-  expect([inTop, inChild].map(listener => listener.mock.calls.length)).toEqual([1, 1]);
+  expect([topListener, childListener].map(listener => listener.mock.calls.length)).toEqual([1, 1]);
   push('RetMax', { fromid: CHILD });
-  expect([inTop, inChild].map(listener => listener.mock.calls.length)).toEqual([1, 2]);
+  expect([topListener, childListener].map(listener => listener.mock.calls.length)).toEqual([1, 2]);
   for (const payload of [{ fromid: '7' }, { fromid: 8 }, {}, true, undefined]) push('RetMax', payload);
-  expect([inTop, inChild].map(listener => listener.mock.calls.length)).toEqual([1, 2]);
+  expect([topListener, childListener].map(listener => listener.mock.calls.length)).toEqual([1, 2]);
 });
 
 test('an answer that is a plain value reaches every listener', () => {
-  const { top, push } = pageWithFrame();
+  const { top, push } = createPageWithFrame();
   const listener = vi.fn();
   top.add('ReisPC', listener);
   push('ReisPC', true);
@@ -42,7 +42,7 @@ test('an answer that is a plain value reaches every listener', () => {
 
 test('an answer still reaches the other listeners when one of them throws', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const { top, child, push } = pageWithFrame({ windowId: 7 });
+  const { top, child, push } = createPageWithFrame({ windowId: 7 });
   child.add('RetMax', () => {
     throw new Error('the frame has gone');
   });
@@ -53,7 +53,7 @@ test('an answer still reaches the other listeners when one of them throws', () =
 });
 
 test('a listener that was added twice and removed once is called once; its name is subscribed once', () => {
-  const { top, child, on, push } = pageWithFrame({ windowId: 7 });
+  const { top, child, on, push } = createPageWithFrame({ windowId: 7 });
   const listener = vi.fn();
   child.add('RetMini', listener);
   child.add('RetMini', listener);
@@ -65,7 +65,7 @@ test('a listener that was added twice and removed once is called once; its name 
 });
 
 test('a frame identifies itself by its window id, even if that is 0, and otherwise by its address', () => {
-  const { top, child } = pageWithFrame({ windowId: 0 });
+  const { top, child } = createPageWithFrame({ windowId: 0 });
   expect(top.callerId).toBe(0);
   expect(child.callerId).toBe(CHILD);
 });

@@ -51,7 +51,7 @@ export class ReplyRouting {
     scope.shell_frame_key = scope.location.href;
     scope._SendToChild = () => {};
     scope._BindToParent = (frameKey, table, name, listener) => {
-      const parent = this.parentScope();
+      const parent = this.findParentScope();
       if (parent?._BindToParent) {
         parent._BindToParent(frameKey, table, name, listener);
         return false;
@@ -75,7 +75,7 @@ export class ReplyRouting {
   }
 
   add(name: string, listener: Listener): void {
-    const parent = this.parentScope();
+    const parent = this.findParentScope();
     if (parent?._BindToParent) {
       append(this.ownListeners, name, listener);
       parent._BindToParent(this.frameKey, this.ownListeners, name, listener);
@@ -88,7 +88,7 @@ export class ReplyRouting {
     const listeners = this.ownListeners.get(name);
     const index = listeners?.indexOf(listener) ?? -1;
     if (index >= 0) listeners?.splice(index, 1);
-    this.parentScope()?._UnbindFromParent?.(name, listener);
+    this.findParentScope()?._UnbindFromParent?.(name, listener);
   }
 
   private addToThisFrame(name: string, listener: Listener): void {
@@ -99,17 +99,17 @@ export class ReplyRouting {
   }
 
   private deliver(name: string, payload: unknown): void {
-    for (const listener of [...(this.receivers(name, payload) ?? [])]) {
+    for (const listener of [...(this.findReceivers(name, payload) ?? [])]) {
       try {
         listener(payload);
       } catch (error) {
-        // It may belong to a frame that has gone; the others wait for the answer all the same.
+        // The listener may belong to a frame that has gone. The other listeners still get the answer.
         console.error(name, error);
       }
     }
   }
 
-  private receivers(name: string, payload: unknown): Listener[] | undefined {
+  private findReceivers(name: string, payload: unknown): Listener[] | undefined {
     if (EVENTS_WITHOUT_CALLER.has(name)) return this.ownListeners.get(name);
     const fromid = (payload as { fromid?: unknown } | null | undefined)?.fromid;
     if (fromid === undefined) return undefined;
@@ -119,7 +119,7 @@ export class ReplyRouting {
   }
 
   /** The parent frame's globals. Null for the top frame, and for a frame of another site, which can't reach them. */
-  private parentScope(): FrameScope | null {
+  private findParentScope(): FrameScope | null {
     if (this.port.isRootFrame) return null;
     const parent = this.scope.parent as FrameScope;
     try {

@@ -1,7 +1,7 @@
-let last = 0;
+let lastMoment = 0;
 
-/** The time in milliseconds, never the same twice in one page: two calls of one moment keep their own answers. */
+/** The time in milliseconds, never the same twice in one page: calls in one millisecond still get their own answers. */
 export function uniqueMoment(): number {
-  last = Math.max(Date.now(), last + 1);
-  return last;
+  lastMoment = Math.max(Date.now(), lastMoment + 1);
+  return lastMoment;
 }

@@ -4,7 +4,7 @@ import { TargetType } from '../../vocabulary/channels';
 import { createViewMedia } from '../page/media/view-media';
 import { EV2Client } from '../page/room/ev2-client';
 import { __liveNlogCompatible } from '../page/room/live-log';
-import { httpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
+import { createHttpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 import { hackH5PluginActionIfNotExist, type PluginPage } from '../page/room/plugin-actions';
 import {
@@ -19,7 +19,7 @@ const page = globalThis as unknown as PluginPage;
 void mount('bv', async () => {
   const data = new PageData(port);
   const client = new EV2Client(port, data, TargetType.BV);
-  Object.assign(page, { EV2Client: client, ...httpEntries(client) });
+  Object.assign(page, { EV2Client: client, ...createHttpEntries(client) });
   Object.assign(client, {
     localData: data.store,
     ...createViewMedia(client, data, port),
@@ -28,7 +28,7 @@ void mount('bv', async () => {
     signalManager: new BvSignalManager(client),
     aiSignalPlayer: new AiSignalPlayer(client),
     containerManager: new BvContainerManager(client),
-    ...httpEntries(client),
+    ...createHttpEntries(client),
   });
   __liveNlogCompatible(client);
   hackH5PluginActionIfNotExist(client, page);

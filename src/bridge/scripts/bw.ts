@@ -2,14 +2,14 @@
 import { port } from '../../shell/page';
 import { TargetType } from '../../vocabulary/channels';
 import { EV2Client } from '../page/room/ev2-client';
-import { httpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
+import { createHttpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 import { BvContainerManager, BvSignalManager, BvSignalPlayer } from '../page/room/signal-proxies';
 
 void mount('bw', async () => {
   const data = new PageData(port);
   const client = new EV2Client(port, data, TargetType.BW);
-  Object.assign(globalThis, { EV2Client: client, bwId: port.windowId, ...httpEntries(client) });
+  Object.assign(globalThis, { EV2Client: client, bwId: port.windowId, ...createHttpEntries(client) });
   Object.assign(client, {
     localData: data.store,
     CommonData: data.common,

@@ -4,7 +4,7 @@ import { TargetType } from '../../vocabulary/channels';
 import { DacetClient } from '../page/dacet-client';
 import type { FrameScope } from '../page/reply-routing';
 import { EV2Client } from '../page/room/ev2-client';
-import { httpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
+import { createHttpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 
 const page = globalThis as unknown as FrameScope;
@@ -16,7 +16,7 @@ void mount('bw', async () => {
     EV2Client: client,
     bwId: port.windowId,
     DacetClient: new DacetClient(page, port),
-    ...httpEntries(client),
+    ...createHttpEntries(client),
   });
   Object.assign(client, { localData: data.store, CommonData: data.common });
   await loadRuntimeConfig(client, data.common);

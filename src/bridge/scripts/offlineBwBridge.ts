@@ -10,7 +10,7 @@ import { mount } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 
 /** The player's switches; one that was never stored is off. */
-const SWITCHES = [
+const SWITCH_KEYS = [
   OSKAL_KEY.rtcUseDOH,
   OSKAL_KEY.PCStuPlayerAGC,
   OSKAL_KEY.PuclishNewAdd,
@@ -20,7 +20,7 @@ const SWITCHES = [
 void mount('bw', () => {
   const data = new PageData(port);
   const { system, monitor, invokeMethod } = new EV2Client(port, data, TargetType.BW);
-  const extInfo = lessonOf(data.store, new URLSearchParams(location.search));
+  const extInfo = readLesson(data.store, new URLSearchParams(location.search));
   const players = createPlayers({ invokeMethod, switches: () => extInfo, port }, 3);
   const client = {
     extInfo,
@@ -35,7 +35,7 @@ void mount('bw', () => {
   Object.assign(globalThis, { EV2Client: client, bwId: port.windowId });
 });
 
-function lessonOf(store: PageStore, query: URLSearchParams): Record<string, unknown> | undefined {
+function readLesson(store: PageStore, query: URLSearchParams): Record<string, unknown> | undefined {
   const [uid, id] = [query.get('uid') ?? '', query.get('id') ?? ''];
   const lessons = store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<string, Record<string, object>>;
   const lesson = lessons?.[uid]?.[id];
@@ -48,6 +48,6 @@ function lessonOf(store: PageStore, query: URLSearchParams): Record<string, unkn
     WinStuJorn2NewPlayer: 1,
     new_tuvo_player: 1,
     pc_video_render_d3d: Number(store.get(LocalDataKey.USE_D3D) || 0),
-    ...Object.fromEntries(SWITCHES.map(name => [name, switches[name] || 0])),
+    ...Object.fromEntries(SWITCH_KEYS.map(name => [name, switches[name] || 0])),
   };
 }

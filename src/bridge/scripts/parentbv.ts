@@ -5,30 +5,30 @@ import { DacetClient } from '../page/dacet-client';
 import type { FrameScope } from '../page/reply-routing';
 import { EV2Client } from '../page/room/ev2-client';
 import { __liveNlogCompatible } from '../page/room/live-log';
-import { httpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
+import { createHttpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 import { hackH5PluginActionIfNotExist, type PluginPage } from '../page/room/plugin-actions';
 import { BvContainerManager, BvSignalManager, BvSignalPlayer } from '../page/room/signal-proxies';
-import { watched } from '../page/room/watched-client';
+import { createWatchedClient } from '../page/room/watched-client';
 
 const page = globalThis as unknown as PluginPage & FrameScope;
 
 void mount('parentbv', async () => {
   const data = new PageData(port);
   const client = new EV2Client(port, data, TargetType.BV);
-  const actions: Record<string, 1> = {};
+  const reportedMembers: Record<string, 1> = {};
   Object.assign(page, {
     EV2Client: client,
-    dacet_actions: actions,
-    DacetClient: watched(new DacetClient(page, port), actions, client),
-    ...httpEntries(client),
+    dacet_actions: reportedMembers,
+    DacetClient: createWatchedClient(new DacetClient(page, port), reportedMembers, client),
+    ...createHttpEntries(client),
   });
   Object.assign(client, {
     CommonData: data.common,
     signalPlayer: new BvSignalPlayer(client),
     signalManager: new BvSignalManager(client),
     containerManager: new BvContainerManager(client),
-    ...httpEntries(client),
+    ...createHttpEntries(client),
   });
   __liveNlogCompatible(client);
   hackH5PluginActionIfNotExist(client, page);

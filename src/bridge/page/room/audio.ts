@@ -56,7 +56,7 @@ export function createAudioMethods(host: AudioHost) {
     }
   };
 
-  const playedByRoom =
+  const askRoomInMeeting =
     (name: 'startAudio' | 'closeAudio', method: AudioMethod): AudioMethod =>
     (params, cb) => {
       if (!host.isMeeting()) return method(params, cb);
@@ -67,7 +67,7 @@ export function createAudioMethods(host: AudioHost) {
   const startAudio: AudioMethod = (params, cb) => {
     const { srcName = '', loop = 0, position = 0, longAudio = false } = params;
     const audioId = params.audioId || srcName;
-    const recordOf = (code: AudioCallbackRecord['code']) => ({
+    const createRecord = (code: AudioCallbackRecord['code']) => ({
       code,
       name: 'startAudio',
       url: srcName,
@@ -84,7 +84,7 @@ export function createAudioMethods(host: AudioHost) {
     audio.addEventListener('ended', () => {
       // Ignore the end of a sound that was removed. Another one may have its id by now.
       if (playList.get(audioId) !== entry) return;
-      entry.cb?.(recordOf(AudioStatusCode.PLAYBACK_ENDED));
+      entry.cb?.(createRecord(AudioStatusCode.PLAYBACK_ENDED));
       if (!loop) cleanupAudio(audioId);
       console.log('AudioManager_startAudio_end_播放结束', srcName, audioId);
     });
@@ -92,8 +92,8 @@ export function createAudioMethods(host: AudioHost) {
       () => console.log('音频开始播放成功', audioId),
       error => console.warn('音频播放Promise错误', audioId, messageOf(error)),
     );
-    if (position > 0) startAt(audio, position);
-    entry.cb?.(recordOf(AudioStatusCode.SUCCESS));
+    if (position > 0) seekWhenLoaded(audio, position);
+    entry.cb?.(createRecord(AudioStatusCode.SUCCESS));
   };
 
   /** A sound that pauses isn't closed: pages rely on finding it again. */
@@ -108,7 +108,7 @@ export function createAudioMethods(host: AudioHost) {
   };
 
   /** Creates a method for a sound that was started. Its result becomes the `data` of the record that the caller gets. */
-  const forSound =
+  const createSoundMethod =
     (name: string, method: (audio: HTMLAudioElement, params: AudioParams) => unknown): AudioMethod =>
     (params, cb) => {
       const { srcName: url, audioId } = params;
@@ -131,28 +131,28 @@ export function createAudioMethods(host: AudioHost) {
     };
 
   return {
-    startAudio: withPromise(playedByRoom('startAudio', guarded('startAudio', startAudio))),
-    closeAudio: withPromise(playedByRoom('closeAudio', guarded('closeAudio', closeAudio))),
-    pauseAudio: withPromise(forSound('pauseAudio', audio => audio.pause())),
-    resumeAudio: withPromise(forSound('resumeAudio', resume)),
+    startAudio: withPromise(askRoomInMeeting('startAudio', withErrorRecord('startAudio', startAudio))),
+    closeAudio: withPromise(askRoomInMeeting('closeAudio', withErrorRecord('closeAudio', closeAudio))),
+    pauseAudio: withPromise(createSoundMethod('pauseAudio', audio => audio.pause())),
+    resumeAudio: withPromise(createSoundMethod('resumeAudio', resume)),
     seekAudio: withPromise(
-      forSound('seekAudio', (audio, { position = -1 }) => {
+      createSoundMethod('seekAudio', (audio, { position = -1 }) => {
         if (position >= 0 && position < audio.duration) audio.currentTime = position;
       }),
     ),
     speedAudio: withPromise(
-      forSound('speedAudio', (audio, { speed = 0 }) => {
+      createSoundMethod('speedAudio', (audio, { speed = 0 }) => {
         if (speed >= 0.1 && speed <= 16) audio.playbackRate = speed;
       }),
     ),
     getAudioCurPosition: withPromise(
-      forSound('getAudioCurPosition', audio => ({ total: Math.floor(audio.currentTime) })),
+      createSoundMethod('getAudioCurPosition', audio => ({ total: Math.floor(audio.currentTime) })),
     ),
     getAudioDuration: withPromise(
-      forSound('getAudioDuration', audio => ({ duration: Math.floor(audio.duration) })),
+      createSoundMethod('getAudioDuration', audio => ({ duration: Math.floor(audio.duration) })),
     ),
     getAudioStatus: withPromise(
-      forSound('getAudioStatus', audio => ({
+      createSoundMethod('getAudioStatus', audio => ({
         isPlaying: !audio.paused && !audio.ended,
         isPaused: audio.paused,
         currentTime: audio.currentTime,
@@ -175,7 +175,7 @@ export function createAudioMethods(host: AudioHost) {
 const isFunction = (value: unknown): value is AudioCallback => typeof value === 'function';
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : '未知错误');
 
-function startAt(audio: HTMLAudioElement, position: number): void {
+function seekWhenLoaded(audio: HTMLAudioElement, position: number): void {
   const seek = () => {
     if (position < audio.duration) audio.currentTime = position;
   };
@@ -189,7 +189,7 @@ function resume(audio: HTMLAudioElement, { audioId }: AudioParams): void {
 }
 
 /** If a sound can't be started or closed, the callback gets a record of the error before the call fails. */
-const guarded =
+const withErrorRecord =
   (name: 'startAudio' | 'closeAudio', method: AudioMethod): AudioMethod =>
   (params, cb) => {
     try {

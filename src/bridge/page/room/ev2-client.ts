@@ -41,15 +41,15 @@ export class EV2Client implements BusMember {
     this.currentWebContents = { id: port.pageId };
     this.__containerId__ = port.pageId;
     this.__browserWindowId__ = port.windowId;
-    const ids = () => ({ bwId: this.__browserWindowId__, bvId: this.__containerId__ });
+    const getIds = () => ({ bwId: this.__browserWindowId__, bvId: this.__containerId__ });
     this.invokeEmitOn = new IpcFunc(port, this);
     this.invokeMethod = createPageMethods(port, {
-      ids,
+      getIds,
       bus: this.invokeEmitOn,
       store: { get: key => data.store.get(key) },
       isMeeting: () => Boolean(data.common.getSwitchConfig('meetingMode')?.status),
     });
-    this.bvManager = createViewManager(port, ids);
+    this.bvManager = createViewManager(port, getIds);
     this.clientUI = createNativeUi(port);
     this.system = createSystem(port);
     this.monitor = createMonitor(port);

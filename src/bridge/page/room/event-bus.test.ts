@@ -6,16 +6,20 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** Two pages whose events reach the other one. */
-function twoPages() {
-  const sent: RoomEmitEnvelope[] = [];
-  const page = (id: number) => {
+function connectTwoPages() {
+  const sentEnvelopes: RoomEmitEnvelope[] = [];
+  const createPage = (id: number) => {
     const listeners = new Map<string, Set<(...values: never[]) => void>>();
     const bus = new IpcFunc(
       {
         send: (_channel, envelope: RoomEmitEnvelope) => {
-          sent.push(envelope);
+          sentEnvelopes.push(envelope);
           const { _sourceID: sourceID, _sourceContainer: sourceContainer, _callback } = envelope.options;
-          others.get(id)!(envelope.eventName, envelope.data, { sourceID, sourceContainer, _callback });
+          receiversByOtherPage.get(id)!(envelope.eventName, envelope.data, {
+            sourceID,
+            sourceContainer,
+            _callback,
+          });
         },
         on(channel, listener) {
           const channelListeners = listeners.get(channel) ?? new Set();
@@ -30,11 +34,11 @@ function twoPages() {
     };
     return { bus, receive, listeners };
   };
-  const others = new Map<number, (name: string, ...values: unknown[]) => void>();
-  const [a, b] = [page(1), page(2)];
-  others.set(1, b.receive);
-  others.set(2, a.receive);
-  return { a, b, sent };
+  const receiversByOtherPage = new Map<number, (name: string, ...values: unknown[]) => void>();
+  const [a, b] = [createPage(1), createPage(2)];
+  receiversByOtherPage.set(1, b.receive);
+  receiversByOtherPage.set(2, a.receive);
+  return { a, b, sentEnvelopes };
 }
 
 test.each<[string, unknown[], object]>([
@@ -44,13 +48,13 @@ test.each<[string, unknown[], object]>([
   ['nothing and a name', [null, 'room'], { targetName: 'room' }],
   ['a function and a name', [() => {}, 'room'], { targetName: 'room', _callback: expect.anything() }],
 ])('emit accepts %s after the data', (_, args, options) => {
-  const { a, sent } = twoPages();
+  const { a, sentEnvelopes } = connectTwoPages();
   a.bus.emit('ask', {}, ...args);
-  expect(sent[0]!.options).toEqual({ _sourceID: 1, _sourceContainer: 'browserView', ...options });
+  expect(sentEnvelopes[0]!.options).toEqual({ _sourceID: 1, _sourceContainer: 'browserView', ...options });
 });
 
 test('an emit callback gets all replies that come shortly after the first, but no later ones', () => {
-  const { a, b } = twoPages();
+  const { a, b } = connectTwoPages();
   const replies: unknown[] = [];
   b.bus.on('ask', ({ __callback__ }) => {
     __callback__('first');

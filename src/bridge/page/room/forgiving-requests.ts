@@ -39,18 +39,18 @@ type RequestTo<Channel extends keyof typeof roomRequests> = (
   ...args: ArgumentsOf<(typeof roomRequests)[Channel]>
 ) => Promise<Awaited<AnswerOf<(typeof roomRequests)[Channel]>>>;
 
-export const requestByProxy =
+export const createProxyRequest =
   (request: RequestTo<'EV2CoreHttpRequest'>) =>
   async (options: ProxiedRequest, callback?: (answer: object) => void) => {
     const answer = await request(options).then(
-      received => ({ ...received, errorTips: received.errorTips ?? '', data: received.data ?? null }),
+      response => ({ ...response, errorTips: response.errorTips ?? '', data: response.data ?? null }),
       error => ({ errorTips: messageOf(error), data: null, errCode: -1 }),
     );
     if (typeof callback === 'function') callback(answer);
     return answer;
   };
 
-export const readByProxy =
+export const createFileReader =
   (label: string, request: RequestTo<'EV2FileReader'>) =>
   (
     filePath: string,
@@ -86,10 +86,10 @@ export function createForgivingRequests(room: Pick<TypedPort<typeof roomRequests
         logForm(options, data);
         return data;
       }),
-    core_httpRequest: requestByProxy(options => request('EV2CoreHttpRequest', options)),
+    core_httpRequest: createProxyRequest(options => request('EV2CoreHttpRequest', options)),
 
     // files
-    fileReader: readByProxy('fileReader', file => request('EV2FileReader', file)),
+    fileReader: createFileReader('fileReader', file => request('EV2FileReader', file)),
     AssetsCheck: ({ path }: { path: string }) =>
       request('AssetsCheck', path).then(
         ([folder]) => {

@@ -39,13 +39,14 @@ export function __liveNlogCompatible(client: LogClient): void {
     for (const record of records) client.invokeEmitOn.emit('liveNlog', { ...record }, ROOM);
   };
 
-  const findName = (lookups: number) => {
+  const findName = (lookupCount: number) => {
     isNamed = Boolean(client.__browserViewName__);
     if (isNamed) {
-      log(client.__browserViewName__, lookups);
+      log(client.__browserViewName__, lookupCount);
       deliver();
-    } else if (lookups < MAX_NAME_LOOKUPS) setTimeout(() => findName(lookups + 1), NAME_LOOKUP_INTERVAL_MS);
-    else log('最大检测时间完成 不检测了', lookups);
+    } else if (lookupCount < MAX_NAME_LOOKUPS)
+      setTimeout(() => findName(lookupCount + 1), NAME_LOOKUP_INTERVAL_MS);
+    else log('最大检测时间完成 不检测了', lookupCount);
   };
 
   const findRoom = async () => {

@@ -14,7 +14,7 @@ export async function mount(tag: string, install: () => unknown): Promise<void> 
 }
 
 /** The function for requests to the service, under both spellings that pages use. */
-export function httpEntries({ invokeMethod }: EV2Client) {
+export function createHttpEntries({ invokeMethod }: EV2Client) {
   const httpRequest = (options: ProxiedForm) => invokeMethod.httpRequst(options);
   return { httpRequest, httpRequst: httpRequest };
 }

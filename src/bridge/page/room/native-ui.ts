@@ -42,9 +42,9 @@ export function createNativeUi(
     dialog(options: PageDialogOptions): { close: Close } {
       const dialogId = port.request('UICallDialogCreate', JSON.stringify(options));
       const hide = createCloser(dialogId, 'UICallDialogDestroy');
-      // All open dialogs hear every click. `dialog` is the one whose button was clicked.
-      const unsubscribe = port.on('renderUIDialogOnClick', async (clickEvent, dialog) => {
-        if (dialog !== (await dialogId) || !hasButton(options, clickEvent)) return;
+      // All open dialogs hear every click. `clickedId` is that of the dialog whose button was clicked.
+      const unsubscribe = port.on('renderUIDialogOnClick', async (clickEvent, clickedId) => {
+        if (clickedId !== (await dialogId) || !hasButton(options, clickEvent)) return;
         const button = options[BUTTON_OPTIONS[clickEvent]];
         await (button?.onClick ? button.onClick(close) : close());
       });

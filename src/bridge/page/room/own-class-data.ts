@@ -11,8 +11,11 @@ export function ownClassData(initialData: Readonly<Record<string, unknown>>): Lo
   store.onChange(({ key }) => {
     const name = key.replace(COMMONDATA_CACHE_PREFIX, '');
     // The mask goes by names, so the value is masked as a member, and then taken out of its record.
-    const record = masked({ [name]: data.getGeneralData(name) });
-    console.log(`[CommonData]: base数据${name}被设置为`, record.slice(JSON.stringify(name).length + 2, -1));
+    const maskedText = masked({ [name]: data.getGeneralData(name) });
+    console.log(
+      `[CommonData]: base数据${name}被设置为`,
+      maskedText.slice(JSON.stringify(name).length + 2, -1),
+    );
   });
   return data;
 }

@@ -19,7 +19,7 @@ import { createStreams } from './streams';
 
 export interface MethodHost {
   /** Read at each call. */
-  ids(): CallerIds;
+  getIds(): CallerIds;
   readonly bus: IpcFunc;
   readonly store: Pick<PageStore, 'get'>;
   isMeeting(): boolean;
@@ -31,7 +31,7 @@ export function createPageMethods(port: PagePort, host: MethodHost) {
   const room = typedPort<typeof roomRequests>(port);
   const callH5PluginAction: PluginAction = () => {};
   const methods = {
-    ...createRequests(room, host.ids),
+    ...createRequests(room, host.getIds),
     ...createForgivingRequests(room),
     ...createStreams(typedPort<typeof roomMessages>(port), room, port, host.bus),
     ...createAudioMethods({
@@ -55,8 +55,8 @@ export function createPageMethods(port: PagePort, host: MethodHost) {
 }
 
 /** The page gets the main process's answer as it comes, and its failure too. */
-function createRequests(room: ReturnType<typeof typedPort<typeof roomRequests>>, ids: () => CallerIds) {
-  const { withIds, withOptions, withArguments } = createRequestMethods(room, ids);
+function createRequests(room: ReturnType<typeof typedPort<typeof roomRequests>>, getIds: () => CallerIds) {
+  const { withIds, withOptions, withArguments } = createRequestMethods(room, getIds);
   return {
     // window
     max: withIds('EV2Max'),
@@ -85,7 +85,7 @@ function createRequests(room: ReturnType<typeof typedPort<typeof roomRequests>>,
     saveImg: withArguments('EV2SaveImg'),
     readFileAsBase64: withArguments('EV2ReadFileAsBase64', 2),
     videoSaveFromRoom: (recording: Omit<RecordingRequest, 'ids'>) =>
-      room.request('videoSaveFromRoom', { ids: ids(), ...recording }),
+      room.request('videoSaveFromRoom', { ids: getIds(), ...recording }),
 
     // class
     exitClassRoom: withIds('EV2ExitClassRoom'),

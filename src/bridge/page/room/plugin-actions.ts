@@ -45,16 +45,16 @@ const MAX_LOOKUPS = 50;
 
 export function hackH5PluginActionIfNotExist(client: PluginClient, page: PluginPage): void {
   const query = new URLSearchParams(page.location.search);
-  const name = query.get('__browserViewName__') ?? undefined;
-  const parentName = query.get('__parentBVName__') ?? undefined;
-  console.log('HACK_H5Plugin', name, parentName);
-  const askRoom = createSender(client, name);
+  const viewName = query.get('__browserViewName__') ?? undefined;
+  const parentViewName = query.get('__parentBVName__') ?? undefined;
+  console.log('HACK_H5Plugin', viewName, parentViewName);
+  const askRoom = createSender(client, viewName);
 
-  if (parentName) {
-    const answersItself =
-      VIEWS_WITHOUT_FORWARDING.includes(name ?? '') || page.location.pathname.includes(SELF_SERVING_PATH);
+  if (parentViewName) {
+    const servesItself =
+      VIEWS_WITHOUT_FORWARDING.includes(viewName ?? '') || page.location.pathname.includes(SELF_SERVING_PATH);
     const forward: PluginAction = (action, params, callback) => {
-      if (answersItself) return;
+      if (servesItself) return;
       console.log('HACK_H5Plugin SEND_2_PARENT : ', action);
       askRoom(action, params, callback);
     };
@@ -67,12 +67,12 @@ export function hackH5PluginActionIfNotExist(client: PluginClient, page: PluginP
   answerActions(client.invokeEmitOn, page);
   client.invokeMethod.callH5PluginAction = (action, params, callback) => {
     console.log('HACK_H5Plugin_SEND_2_ROOM:', action, params);
-    if (name !== ROOM) askRoom(action, params, callback);
+    if (viewName !== ROOM) askRoom(action, params, callback);
   };
   provideNativeCallback(page);
 }
 
-function createSender({ invokeEmitOn: bus, __containerId__ }: PluginClient, name: string | undefined) {
+function createSender({ invokeEmitOn: bus, __containerId__ }: PluginClient, viewName: string | undefined) {
   return (action: string, params: unknown, callback: ActionCallback | undefined) => {
     const __cb = `${action}_${uniqueMoment()}`;
     // An action may answer more than once: for a sound, when it begins and when it has ended.
@@ -83,7 +83,13 @@ function createSender({ invokeEmitOn: bus, __containerId__ }: PluginClient, name
         console.log('HACK_H5Plugin_SEND_2_ROOM: execute cb error', error);
       }
     });
-    const request: PluginRequest = { action, params, __cb, __containerId: __containerId__, __origin: name };
+    const request: PluginRequest = {
+      action,
+      params,
+      __cb,
+      __containerId: __containerId__,
+      __origin: viewName,
+    };
     bus.emit(EVENT, request, ROOM);
   };
 }
@@ -105,13 +111,13 @@ function answerActions(bus: IpcFunc, page: PluginPage): void {
 }
 
 /** The main process calls `CALLBACK_NATIVE`; pages bring it along under either name, often long after they have loaded. */
-function provideNativeCallback(page: PluginPage, lookups = 1): void {
+function provideNativeCallback(page: PluginPage, lookupCount = 1): void {
   const nativeCallback = page.CALLBACK_NATIVE ?? page.NATIVE_CALLBACK;
   if (nativeCallback) {
-    console.log(page.CALLBACK_NATIVE ? 'CALLBACK_NATIVE ready' : 'NATIVE_CALLBACK ready', lookups);
+    console.log(page.CALLBACK_NATIVE ? 'CALLBACK_NATIVE ready' : 'NATIVE_CALLBACK ready', lookupCount);
     page.CALLBACK_NATIVE = nativeCallback;
-  } else if (lookups < MAX_LOOKUPS) {
-    setTimeout(() => provideNativeCallback(page, lookups + 1), LOOKUP_INTERVAL_MS);
+  } else if (lookupCount < MAX_LOOKUPS) {
+    setTimeout(() => provideNativeCallback(page, lookupCount + 1), LOOKUP_INTERVAL_MS);
   } else {
     page.CALLBACK_NATIVE = notice => {
       console.log('HACK_H5Plugin CALLBACK_NATIVE : ', notice);

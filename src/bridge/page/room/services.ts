@@ -35,7 +35,7 @@ function createChannel(port: NamedPort, channel: keyof typeof namedRequests) {
 const createCaller =
   <Requests>({ send }: ReturnType<typeof createChannel>) =>
   <Name extends keyof Requests & string>(name: Name) =>
-  (...args: Requests[Name] extends (...args: infer Given) => unknown ? Given : never) =>
+  (...args: Requests[Name] extends (...args: infer Args) => unknown ? Args : never) =>
     send(name, ...args) as Promise<
       NamedChannelSuccess<Requests[Name] extends (...args: never) => infer Answer ? Awaited<Answer> : never>
     >;

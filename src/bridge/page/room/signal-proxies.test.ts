@@ -25,28 +25,28 @@ test('playAction refuses a second interaction while the first one is not finishe
   const { client, push, sentEvents } = openPage();
   const player = new AiSignalPlayer(client);
   const action = { action: 'send', data: { interactId: 1 } } as const;
-  const first = player.playAction(action);
+  const firstAnswer = player.playAction(action);
   expect(await player.playAction(action)).toMatchObject({ status: 1, errmsg: '当前有尚未处理的action' });
   expect(sentEvents()).toHaveLength(1);
   expect(player.playAction({ action: 'send' })).toBeUndefined();
   push('AISignalPlayerReturnData', { type: 'AISignalPlayerPlayAction', data: { status: 0, data: {} } });
-  expect(await first).toEqual({ status: 0, data: {} });
+  expect(await firstAnswer).toEqual({ status: 0, data: {} });
 });
 
 test('a signal reaches all listeners of its number, even if one of them throws', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { client, push, sentEvents } = openPage();
   const manager = new BvSignalManager(client);
-  const heard = vi.fn();
+  const listener = vi.fn();
   manager.signRegister(7, () => {
     throw new Error('broken');
   });
-  manager.signRegister('7', heard);
+  manager.signRegister('7', listener);
   push('signalCallEvent', { cbKey: 7, data: { sig_no: 7 } });
-  expect(heard).toHaveBeenCalledExactlyOnceWith({ sig_no: 7 });
+  expect(listener).toHaveBeenCalledExactlyOnceWith({ sig_no: 7 });
   manager.signUnregister('7');
   push('signalCallEvent', { cbKey: 7, data: {} });
-  expect(heard).toHaveBeenCalledOnce();
+  expect(listener).toHaveBeenCalledOnce();
   const registration = { cbKey: 7, containerType: 'browserView', containerID: 5 };
   expect(sentEvents()).toEqual([
     ['registerEvent', registration],

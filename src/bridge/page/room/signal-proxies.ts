@@ -149,10 +149,10 @@ export class BvSignalManager {
 
   /** Courseware has its signal numbers as text. */
   signRegister = (signo: number | string, listener: SignalListener): SignalListener => {
-    const number = Number(signo);
-    const listeners = signalListeners.get(number) ?? [];
-    signalListeners.set(number, [...listeners, listener]);
-    if (listeners.length === 0) this.send(SignalManagerIpcEvent.REGISTER_EVENT, number);
+    const signalNumber = Number(signo);
+    const listeners = signalListeners.get(signalNumber) ?? [];
+    signalListeners.set(signalNumber, [...listeners, listener]);
+    if (listeners.length === 0) this.send(SignalManagerIpcEvent.REGISTER_EVENT, signalNumber);
     return listener;
   };
 

@@ -25,7 +25,7 @@ export function createStreams(
     streams.on(channel, data => listener(data));
   };
   /** Returns the function that stops the download. */
-  const download =
+  const createDownloadMethod =
     (channel: 'EV2Courseware2' | 'EV2CoursewareAI') => async (data: unknown, listener: Listener) => {
       const uuid = uniqueMoment();
       streams.send(channel, { data, uuid });
@@ -35,9 +35,9 @@ export function createStreams(
   let hasSubscribedToContainers = false;
 
   return {
-    downloadLecture: download('EV2Courseware2'),
-    courseware: download('EV2Courseware2'),
-    coursewareAI: download('EV2CoursewareAI'),
+    downloadLecture: createDownloadMethod('EV2Courseware2'),
+    courseware: createDownloadMethod('EV2Courseware2'),
+    coursewareAI: createDownloadMethod('EV2CoursewareAI'),
     startIdleDownload(settings?: object | Listener, listener?: Listener): void {
       const hasOnlyListener = typeof settings === 'function';
       streams.send('EV2StartIdleDownload', hasOnlyListener ? {} : (settings ?? {}));

@@ -14,10 +14,10 @@ const DEFAULT_Z_INDEX = 4999;
 type Layer = 'EV2SetTopBrowserView' | 'EV2SetBottomBrowserView';
 
 /** `EV2Client.bvManager`: the views of the window, of which the room's page builds its screen. */
-export function createViewManager(port: TypedPort<typeof viewRequests>, ids: () => CallerIds) {
-  const { withIds, withOptions, withArguments } = createRequestMethods(port, ids);
-  const setLayer = (channel: Layer) => (options: string | ViewIdentifier) =>
-    port.request(channel, { ...ids(), options });
+export function createViewManager(port: TypedPort<typeof viewRequests>, getIds: () => CallerIds) {
+  const { withIds, withOptions, withArguments } = createRequestMethods(port, getIds);
+  const createLayerMethod = (channel: Layer) => (options: string | ViewIdentifier) =>
+    port.request(channel, { ...getIds(), options });
   const requestNames = withArguments('EV2GetBrowserViewIdNameMap', 0);
   /** Some pages read the names by id from a `Map`, others from a record. So the answer's `Map` has the members, too. */
   const getBrowserViewIdNameMap = async () => {
@@ -30,11 +30,11 @@ export function createViewManager(port: TypedPort<typeof viewRequests>, ids: () 
 
   return {
     createBrowserView: (options: ViewRequest) =>
-      port.request('EV2CreateBrowserView', { ...ids(), zIndex: DEFAULT_Z_INDEX, ...options }),
+      port.request('EV2CreateBrowserView', { ...getIds(), zIndex: DEFAULT_Z_INDEX, ...options }),
     destroyBrowserView: withOptions('EV2DestroyBrowserView'),
     updateBrowserView,
-    setTopBrowserView: setLayer('EV2SetTopBrowserView'),
-    setBottomBrowserView: setLayer('EV2SetBottomBrowserView'),
+    setTopBrowserView: createLayerMethod('EV2SetTopBrowserView'),
+    setBottomBrowserView: createLayerMethod('EV2SetBottomBrowserView'),
     showBrowserView: withOptions('EV2ShowBrowserView'),
     hideBrowserView: withOptions('EV2HideBrowserView'),
     destroyAllBrowserView: withIds('EV2DestroyAllBrowserView'),
@@ -56,7 +56,7 @@ export function createViewManager(port: TypedPort<typeof viewRequests>, ids: () 
     },
     callbackNative: (name: string, data: unknown) =>
       port
-        .request('EV2CallbackNative', { ...ids(), name, data })
+        .request('EV2CallbackNative', { ...getIds(), name, data })
         .catch(error => console.log('IPCEV2CallbackNative:', error)),
     ...createViewSizes({ getBrowserViewInfo, updateBrowserView }),
   };

@@ -3,16 +3,16 @@ import type { DacetClient } from '../dacet-client';
 import type { EV2Client } from './ev2-client';
 
 /** The older host object, read-only. The first use of each member is reported: what nobody uses can go. */
-export function watched(
+export function createWatchedClient(
   target: DacetClient,
-  actions: Record<string, 1>,
+  reportedMembers: Record<string, 1>,
   { invokeMethod }: Pick<EV2Client, 'invokeMethod'>,
 ): DacetClient {
   return new Proxy(target, {
     get(members, name) {
       console.log('[dacet get: parentbv]', name);
-      if (typeof name === 'string' && !actions[name]) {
-        actions[name] = 1;
+      if (typeof name === 'string' && !reportedMembers[name]) {
+        reportedMembers[name] = 1;
         void invokeMethod.markPoint(MARK_POINT_TYPE_ENUM.APM, {
           bus_dacet_action_name: name,
           type: 'parentbv',
