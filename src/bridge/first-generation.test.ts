@@ -61,23 +61,23 @@ type Client = Pick<DacetClient, 'invokeMethod' | 'invokeMethodV3' | 'localData' 
   addEventListener(name: string, listener: (payload: unknown) => void): void;
 };
 
-function sharedClient(page = home.page): DacetClient {
+function createSharedClient(page = home.page): DacetClient {
   const scope: FrameScope = { location: { href: page.url }, parent: null };
   scope.DacetClient = new DacetClient(scope, connectPort(page));
   return scope.DacetClient as DacetClient;
 }
-const isolatedClient = (page = home.page) => createContextBridgeAdapter(connectPort(page));
-const builds: Record<'shared' | 'isolated', (page?: FakePage) => Client> = {
-  shared: sharedClient,
-  isolated: isolatedClient,
+const createIsolatedClient = (page = home.page) => createContextBridgeAdapter(connectPort(page));
+const createClient: Record<'shared' | 'isolated', (page?: FakePage) => Client> = {
+  shared: createSharedClient,
+  isolated: createIsolatedClient,
 };
 
 /** The first answer of that name. */
-function answer(client: Client, name: string): Promise<unknown> {
+function waitForAnswer(client: Client, name: string): Promise<unknown> {
   return new Promise(resolve => client.addEventListener(name, resolve));
 }
 
-const settled = () => new Promise(resolve => setTimeout(resolve, 20));
+const settle = () => new Promise(resolve => setTimeout(resolve, 20));
 
 describe.each(['shared', 'isolated'] as const)('a page of the %s build', build => {
   const picture = join(folder, `${build}.jpg`).replaceAll('\\', '/');
@@ -123,17 +123,17 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     ['PCTrySpawn', [{ cmd: process.execPath, args: ['-v'] }], 'RePCTrySpawn', true, true],
     ['PCTrySpawn', ['/no/such/program'], 'RePCTrySpawn', true, false],
     ['PCTrySpawn', [{}], 'RePCTrySpawn', true, false],
-  ])('%s %j answers %s', async (method, args, name, shared, isolated) => {
-    const client = builds[build]();
-    const answered = answer(client, name);
+  ])('%s %j answers %s', async (method, args, name, sharedAnswer, isolatedAnswer) => {
+    const client = createClient[build]();
+    const nextAnswer = waitForAnswer(client, name);
     client.invokeMethod(method, ...args);
-    const expected = build === 'isolated' ? (isolated ?? shared) : shared;
+    const expected = build === 'isolated' ? (isolatedAnswer ?? sharedAnswer) : sharedAnswer;
     const isRecord = build === 'shared' && typeof expected === 'object';
-    expect(await answered).toEqual(isRecord ? { ...(expected as object), fromid: home.id } : expected);
+    expect(await nextAnswer).toEqual(isRecord ? { ...(expected as object), fromid: home.id } : expected);
   });
 
   test('"Max" toggles by the state of its own window, not by the flag that another window has set', async () => {
-    const client = builds[build]();
+    const client = createClient[build]();
     appState.setState(STATE.HOME.IS_MAX, true);
     client.invokeMethod('Max');
     expect(home.isMaximized()).toBe(true);
@@ -146,11 +146,11 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
   });
 
   test('a page can minimise and close its window, and tint itself', async () => {
-    const client = builds[build]();
+    const client = createClient[build]();
     client.invokeMethod('Mini');
     expect(home.isMinimized()).toBe(true);
     client.invokeMethod('EyeproMode', 1, 0, 255, 240, 200);
-    await settled();
+    await settle();
     expect(home.page.scripts).toEqual([expect.stringContaining('rgb(255,240,200)')]);
     client.invokeMethod('ErrorExit');
     expect(home.isDestroyed).toBe(true);
@@ -158,12 +158,12 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
 
   test('each call is counted for the report of the day', () => {
     const mark = vi.spyOn(actionReport, 'mark');
-    builds[build]().invokeMethod('isPC');
+    createClient[build]().invokeMethod('isPC');
     expect(mark.mock.calls).toEqual([['v1', 'isPC']]);
   });
 
   test('"Login" and "GoClassRoom" are passed on with the id of the calling window', async () => {
-    const client = builds[build]();
+    const client = createClient[build]();
     client.invokeMethod('Login', '13800000000', 'u1', 'cookie');
     client.invokeMethod('GoClassRoom', '{"enter":"https://room"}');
     expect(signIn.handleLogin).toHaveBeenCalledWith(
@@ -175,7 +175,7 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
   });
 
   test('invokeMethodV3 always answers with a record, even if the method fails or does not exist', async () => {
-    const { invokeMethodV3 } = builds[build]();
+    const { invokeMethodV3 } = createClient[build]();
     writeFileSync(join(folder, 'a.txt'), 'text');
     const success = { errNo: 0, errMsg: 'success' };
     expect(await invokeMethodV3('setLocalData', { key: 'a', value: 1 })).toEqual({ ...success, data: true });
@@ -191,9 +191,9 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
   });
 
   test('invalid calls are logged and not answered, and the next valid call works', async () => {
-    const client = builds[build]();
-    const errors = vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
-    const nonsense: unknown[] = [
+    const client = createClient[build]();
+    const logError = vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
+    const invalidArguments: unknown[] = [
       undefined,
       null,
       5,
@@ -212,70 +212,70 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
       'PCTrySpawn',
     ];
     for (const method of [...methods, '__proto__', 'constructor', 'x'.repeat(1_000_000)]) {
-      for (const value of nonsense) client.invokeMethod(method, value);
+      for (const value of invalidArguments) client.invokeMethod(method, value);
     }
-    await settled();
-    expect(errors).toHaveBeenCalled();
+    await settle();
+    expect(logError).toHaveBeenCalled();
     expect(Object.prototype).not.toHaveProperty('type');
-    const answered = answer(client, 'ReisPC');
+    const nextAnswer = waitForAnswer(client, 'ReisPC');
     client.invokeMethod('isPC');
-    expect(await answered).toBe(true);
+    expect(await nextAnswer).toBe(true);
   });
 
   test.each([
     ['an untrusted page', 'https://stranger.example/', true],
     ['a frame within the home page', HOME, false],
   ])('%s cannot start a program, and its attempt is logged', async (_, url, isMainFrame) => {
-    const refusal = vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
-    const client = builds[build]();
+    const logError = vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
+    const client = createClient[build]();
     home.page.url = url;
     home.page.isMainFrame = isMainFrame;
-    const started = join(folder, `started-${build}-${isMainFrame}`);
-    client.invokeMethod('PCTryExec', `echo > ${started}`);
-    await settled();
-    expect(refusalsIn(refusal)).toHaveLength(1);
-    expect(() => readFileSync(started)).toThrow();
+    const outputPath = join(folder, `started-${build}-${isMainFrame}`);
+    client.invokeMethod('PCTryExec', `echo > ${outputPath}`);
+    await settle();
+    expect(refusalsIn(logError)).toHaveLength(1);
+    expect(() => readFileSync(outputPath)).toThrow();
   });
 
   test('signing out updates the data for the offline page, so that nothing of the student is left in it', async () => {
-    builds[build]().invokeMethod('LogOut');
-    await settled();
+    createClient[build]().invokeMethod('LogOut');
+    await settle();
     expect(signIn.handleLogout).toHaveBeenCalledTimes(1);
     expect(home.page.scripts).toEqual([expect.stringContaining('qelLocalStorage')]);
   });
 
   test('an untrusted page cannot sign the student out, enter a class or close the window', async () => {
-    const refusal = vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
-    const client = builds[build]();
+    const logError = vi.spyOn(IpcLog, 'error').mockImplementation(() => {});
+    const client = createClient[build]();
     home.page.url = 'https://stranger.example/';
     client.invokeMethod('LogOut');
     client.invokeMethod('GoClassRoom', 'https://stranger.example/room');
     client.invokeMethod('ErrorExit');
     client.close();
-    await settled();
+    await settle();
     expect(signIn.handleLogout).not.toHaveBeenCalled();
     expect(entryHandle).not.toHaveBeenCalled();
     expect(home.isDestroyed).toBe(false);
-    expect(refusalsIn(refusal)).toHaveLength(4);
+    expect(refusalsIn(logError)).toHaveLength(4);
   });
 
   test('"back" on a blocked page over the home page does not close the home window', async () => {
-    builds[build](viewOver(home)).invokeMethod('ErrorRefresh');
-    await settled();
+    createClient[build](openViewOver(home)).invokeMethod('ErrorRefresh');
+    await settle();
     expect(home.isDestroyed).toBe(false);
   });
 
   test('a view over the home page gets one "hide" event when the window is hidden, also after a reload', () => {
-    const view = viewOver(home);
-    builds[build](view).currentWindow.on('hide', () => {});
-    const heard = vi.fn();
-    builds[build](view).currentWindow.on('hide', heard);
+    const view = openViewOver(home);
+    createClient[build](view).currentWindow.on('hide', () => {});
+    const listener = vi.fn();
+    createClient[build](view).currentWindow.on('hide', listener);
     home.hide();
-    expect(heard).toHaveBeenCalledTimes(1);
+    expect(listener).toHaveBeenCalledTimes(1);
   });
 });
 
-function viewOver(window: FakeWindow): FakePage {
+function openViewOver(window: FakeWindow): FakePage {
   const view = fakeShell.windows.createView();
   window.addView(view);
   view.page.url = HOME;
@@ -287,22 +287,22 @@ const refusalsIn = (errors: MockInstance<typeof IpcLog.error>) =>
 
 test('a file stored by a page cannot replace an entry that the client itself has stored', () => {
   localData.set('appInfo', { uid: 'u1' });
-  sharedClient().invokeMethod('FeStorageLocalData', { type: 'writefile', name: 'appInfo', data: 1 });
+  createSharedClient().invokeMethod('FeStorageLocalData', { type: 'writefile', name: 'appInfo', data: 1 });
   expect(localData.get('appInfo')).toEqual({ uid: 'u1' });
 });
 
 test('pages add to shared data, which comes back as it was stored, so that a page can store it again', async () => {
-  const client = sharedClient();
+  const client = createSharedClient();
   client.invokeMethod('CacheSharedData', { data: { a: 1 }, config: { cover: true } });
   client.invokeMethod('CacheSharedData', { data: { b: 2 }, config: {} });
-  const answered = answer(client, 'ReQuerySharedData');
+  const nextAnswer = waitForAnswer(client, 'ReQuerySharedData');
   client.invokeMethod('QuerySharedData');
-  expect(await answered).toEqual({ a: 1, b: 2 });
+  expect(await nextAnswer).toEqual({ a: 1, b: 2 });
 });
 
 test('a call of an isolated page with a callback only returns its arguments, and is not carried out', () => {
   const reply = vi.fn();
-  isolatedClient().invokeMethod('GoClassRoom', 'room', reply);
+  createIsolatedClient().invokeMethod('GoClassRoom', 'room', reply);
   expect(reply).toHaveBeenCalledExactlyOnceWith(['room', { callback: true }]);
   expect(entryHandle).not.toHaveBeenCalled();
 });
@@ -311,24 +311,24 @@ test('listeners in the client hear an event of a page, and their answer reaches 
   studentAppConfig._bootstrap();
   beforeClassBvManager.setBW(home);
   const view = await beforeClassBvManager.createBrowserView({}, { type: 'COMMON_BV', alias: 'shop' });
-  const above = view!.page as FakePage;
-  const events = sharedClient().invokeEmitOn;
-  const heard = vi.fn();
+  const viewPage = view!.page as FakePage;
+  const events = createSharedClient().invokeEmitOn;
+  const listener = vi.fn();
   const table = { chosen: channelsFor('guiding').message<(lesson: string) => void>() };
-  const stops = [1, 2].map(id =>
-    serve(bus, table, { chosen: ({ page }, lesson) => heard(id, page.id, lesson) }),
+  const unsubscribes = [1, 2].map(id =>
+    serve(bus, table, { chosen: ({ page }, lesson) => listener(id, page.id, lesson) }),
   );
-  events.on('noted', answer => heard('home', answer));
-  sharedClient(above).invokeEmitOn.on('noted', answer => heard('view', answer));
+  events.on('noted', answer => listener('home', answer));
+  createSharedClient(viewPage).invokeEmitOn.on('noted', answer => listener('view', answer));
 
   events.emit('chosen', 'for other pages');
   events.emit('chosen', 'a lesson', 'mainProcess');
   bus.send2RenderProcess('noted', 'yes');
-  above.focus();
+  viewPage.focus();
   bus.send2RenderProcess('noted', 'no');
-  for (const stop of stops) stop();
+  for (const unsubscribe of unsubscribes) unsubscribe();
   events.emit('chosen', 'too late', 'mainProcess');
-  expect(heard.mock.calls).toEqual([
+  expect(listener.mock.calls).toEqual([
     [1, home.page.id, 'a lesson'],
     [2, home.page.id, 'a lesson'],
     ['home', 'yes'],
@@ -341,7 +341,7 @@ test('every page reads at once what another page or the main process has stored'
   const view = fakeShell.windows.create().page;
   view.url = HOME;
   localData.set('lesson', { id: 1 });
-  const [sharedStore, isolatedStore] = [sharedClient().localData, isolatedClient(view).localData];
+  const [sharedStore, isolatedStore] = [createSharedClient().localData, createIsolatedClient(view).localData];
   expect(sharedStore.get('lesson.id')).toBe(1);
   localData.set('lesson.id', 2);
   expect([sharedStore.get('lesson.id'), isolatedStore.get('lesson.id')]).toEqual([2, 2]);
@@ -356,22 +356,22 @@ test('every page reads at once what another page or the main process has stored'
 });
 
 test('the store and the hooks of practice games can be closed to pages, and opened again', async () => {
-  const copy = sharedClient().localData;
+  const pageStore = createSharedClient().localData;
   const ask = (channel: string, request: object) => requestFromPage(home.page, channel, request);
   const useStore = () => ask('store-async', { action: 'set', key: 'lesson', value: 1 });
-  const report = () => ask('PC_BEFORECLASS_V2:hookFinished', { hookName: 'LOAD' });
+  const reportHook = () => ask('PC_BEFORECLASS_V2:hookFinished', { hookName: 'LOAD' });
   vi.spyOn(beforeClassContainerManager, '_callHookFinished').mockReturnValue();
   storeHybrid._destroy();
   beforeClassBVHybrid.destroy();
-  for (const call of [useStore, report]) await expect(call()).rejects.toThrow('nobody answers');
+  for (const call of [useStore, reportHook]) await expect(call()).rejects.toThrow('nobody answers');
   expect(await ask('PC_BEFORECLASS_V2:FileReader', { filePath: '' })).toMatchObject({ errNo: 1 });
   localData.set('lesson', 2);
-  expect(copy.get('lesson')).toBe(2);
-  copy.set('lesson', 3);
+  expect(pageStore.get('lesson')).toBe(2);
+  pageStore.set('lesson', 3);
   await vi.waitFor(() => expect(localData.get('lesson')).toBe(3));
 
   storeHybrid._initContextBridgeMode();
   beforeClassBVHybrid.init();
-  for (const call of [useStore, report]) expect(await call()).toBe(true);
-  expect(copy.get('lesson')).toBe(1);
+  for (const call of [useStore, reportHook]) expect(await call()).toBe(true);
+  expect(pageStore.get('lesson')).toBe(1);
 });

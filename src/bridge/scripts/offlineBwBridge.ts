@@ -21,7 +21,7 @@ void mount('bw', () => {
   const data = new PageData(port);
   const { system, monitor, invokeMethod } = new EV2Client(port, data, TargetType.BW);
   const extInfo = readLesson(data.store, new URLSearchParams(location.search));
-  const players = createPlayers({ invokeMethod, switches: () => extInfo, port }, 3);
+  const players = createPlayers({ invokeMethod, getSwitches: () => extInfo, port }, 3);
   const client = {
     extInfo,
     QELPLAYER: players,

@@ -19,7 +19,7 @@ export interface AiHost {
 }
 
 /** Whether the path has only Latin-1 letters. The model's own library can't read other paths. */
-const isReadable = (path: unknown): path is string =>
+const isReadablePath = (path: unknown): path is string =>
   typeof path === 'string' && path !== '' && [...path].every(letter => letter.charCodeAt(0) <= 255);
 
 export function createAiLibrary(host: AiHost) {
@@ -42,7 +42,7 @@ export function createAiLibrary(host: AiHost) {
     async getMd5Paths(): Promise<ModelPlace[]> {
       const backupPath = await getBackupPath();
       const path = await invokeMethod.getMemoryData('room.aiModelPath');
-      if (isReadable(path) && host.common.getAIConfig().path !== 'origin') {
+      if (isReadablePath(path) && host.common.getAIConfig().path !== 'origin') {
         return placeOf(path.replaceAll('\\', '/'));
       }
       console.log(`AIModelPath  ${path} has chinese or undefined , use backup path`, backupPath);
@@ -52,13 +52,13 @@ export function createAiLibrary(host: AiHost) {
     /** `data` is the folder of the model; "" when it could not be had. */
     async download(url: string, md5: string): Promise<{ data: string; status: 0 }> {
       if (!/^[\da-z]+$/i.test(md5)) return { data: '', status: 0 };
-      const { APP_USER_LOCAL_LECTURE_PATH: lectures, APP_USER_LOCAL_DOWNLOAD_PATH: downloads } =
+      const { APP_USER_LOCAL_LECTURE_PATH: lecturesPath, APP_USER_LOCAL_DOWNLOAD_PATH: downloadsPath } =
         await getPaths();
       const filename = `5_${md5}`;
       const answer = await invokeMethod.downloadFile({
         url,
-        directory: `${lectures}/AI/${filename}`,
-        tempDirectory: `${downloads}/5`,
+        directory: `${lecturesPath}/AI/${filename}`,
+        tempDirectory: `${downloadsPath}/5`,
         filename,
       });
       const data = typeof answer === 'string' ? answer : '';

@@ -12,7 +12,7 @@ type Bytes = Uint8Array<ArrayBuffer>;
 export class FramePlanes {
   private bytes: Bytes = new Uint8Array(0);
   /** A frame whose colours share a plane. */
-  private interleaved: Bytes = new Uint8Array(0);
+  private interleavedBytes: Bytes = new Uint8Array(0);
   private canvas: OffscreenCanvas | undefined;
 
   constructor(private readonly video: HTMLVideoElement) {}
@@ -22,14 +22,14 @@ export class FramePlanes {
     try {
       const { width, height } = frame.visibleRect!;
       if (frame.format === 'I420') {
-        this.bytes = resized(this.bytes, frame.allocationSize());
+        this.bytes = resize(this.bytes, frame.allocationSize());
         await frame.copyTo(this.bytes);
       } else if (frame.format === 'NV12') {
         // Where the graphics card decodes, both colours share a plane.
-        this.interleaved = resized(this.interleaved, frame.allocationSize());
-        await frame.copyTo(this.interleaved);
-        this.bytes = resized(this.bytes, this.interleaved.length);
-        separateColours(this.interleaved, this.bytes, width * height);
+        this.interleavedBytes = resize(this.interleavedBytes, frame.allocationSize());
+        await frame.copyTo(this.interleavedBytes);
+        this.bytes = resize(this.bytes, this.interleavedBytes.length);
+        separateColours(this.interleavedBytes, this.bytes, width * height);
       } else this.draw(frame, width & ~1, height & ~1);
       return { width, height, bytes: this.bytes };
     } finally {
@@ -44,34 +44,34 @@ export class FramePlanes {
     }
     const context = this.canvas.getContext('2d', { willReadFrequently: true })!;
     context.drawImage(frame, 0, 0);
-    this.bytes = resized(this.bytes, width * height * 1.5);
-    toPlanes(context.getImageData(0, 0, width, height).data, width, height, this.bytes);
+    this.bytes = resize(this.bytes, width * height * 1.5);
+    writePlanes(context.getImageData(0, 0, width, height).data, width, height, this.bytes);
   }
 }
 
-const resized = (memory: Bytes, size: number): Bytes =>
+const resize = (memory: Bytes, size: number): Bytes =>
   memory.length === size ? memory : new Uint8Array(size);
 
-function separateColours(interleaved: Uint8Array, planes: Uint8Array, ySize: number): void {
-  planes.set(interleaved.subarray(0, ySize));
-  const colours = (interleaved.length - ySize) / 2;
-  for (let i = 0; i < colours; i++) {
-    planes[ySize + i] = interleaved[ySize + 2 * i]!;
-    planes[ySize + colours + i] = interleaved[ySize + 2 * i + 1]!;
+function separateColours(interleavedBytes: Uint8Array, planes: Uint8Array, ySize: number): void {
+  planes.set(interleavedBytes.subarray(0, ySize));
+  const colourSize = (interleavedBytes.length - ySize) / 2;
+  for (let i = 0; i < colourSize; i++) {
+    planes[ySize + i] = interleavedBytes[ySize + 2 * i]!;
+    planes[ySize + colourSize + i] = interleavedBytes[ySize + 2 * i + 1]!;
   }
 }
 
-function toPlanes(rgba: Uint8ClampedArray, width: number, height: number, planes: Uint8Array): void {
-  const size = width * height;
-  let colourIndex = size;
-  for (let pixel = 0; pixel < size; pixel++) {
+function writePlanes(rgba: Uint8ClampedArray, width: number, height: number, planes: Uint8Array): void {
+  const pixelCount = width * height;
+  let colourIndex = pixelCount;
+  for (let pixel = 0; pixel < pixelCount; pixel++) {
     const r = rgba[4 * pixel]!;
     const g = rgba[4 * pixel + 1]!;
     const b = rgba[4 * pixel + 2]!;
     planes[pixel] = 16 + 0.257 * r + 0.504 * g + 0.098 * b;
     if (pixel & 1 || Math.floor(pixel / width) & 1) continue;
     planes[colourIndex] = 128 - 0.148 * r - 0.291 * g + 0.439 * b;
-    planes[size / 4 + colourIndex] = 128 + 0.439 * r - 0.368 * g - 0.071 * b;
+    planes[pixelCount / 4 + colourIndex] = 128 + 0.439 * r - 0.368 * g - 0.071 * b;
     colourIndex++;
   }
 }

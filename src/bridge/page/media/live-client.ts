@@ -24,32 +24,32 @@ class LivePlayer extends PlayerEngine {
   protected override async open(position: number): Promise<void> {
     this.closeStream();
     this.lastCode = undefined;
-    if (this.sources.length === 0) return super.open(position);
+    if (this.addresses.length === 0) return super.open(position);
     const openSession = (events: SessionEvents) => {
-      const [source] = this.sources;
-      if (!/^[^?#]*\.m3u8(?:[?#]|$)/.test(source!))
-        return new LiveSession(source!, this.server.token, events);
+      const [address] = this.addresses;
+      if (!/^[^?#]*\.m3u8(?:[?#]|$)/.test(address!))
+        return new LiveSession(address!, this.server.token, events);
       this.element.srcObject = null;
       void super.open(position);
-      return watchPlaylist(this.element, source!, events);
+      return watchPlaylist(this.element, address!, events);
     };
     this.stream = new LiveStream(openSession, this.server, {
-      begun: media => this.show(media),
-      interrupted: ({ code, reason }) => {
+      onBegun: media => this.show(media),
+      onInterrupted: ({ code, reason }) => {
         // The page isn't told again when a retry fails with the same code.
         const isNews = this.hasShown || code !== this.lastCode;
         this.lastCode = code;
         this.awaitPicture();
         // Tries the next address, if the page has named several.
-        this.sources.push(this.sources.shift()!);
+        this.addresses.push(this.addresses.shift()!);
         if (!isNews) return;
         console.warn('live stream interrupted', code, reason);
         this.emit('onInterrupted', code, reason);
       },
-      refused: ({ code, reason }) => {
+      onRefused: ({ code, reason }) => {
         console.warn('live stream refused', code, reason);
-        this.sources.shift();
-        if (this.sources.length > 0) return void this.open(position);
+        this.addresses.shift();
+        if (this.addresses.length > 0) return void this.open(position);
         this.closeStream();
         this.fail(code, reason);
       },
@@ -88,7 +88,7 @@ class LivePlayer extends PlayerEngine {
 export class LiveClient {
   private readonly players = new Map<unknown, LivePlayer>();
   private readonly handlers: [event: string, handler: Handler][] = [];
-  private readonly server: MediaServer = { base: location.href, token: '', failedAt: 0 };
+  private readonly server: MediaServer = { baseAddress: location.href, token: '', failedAt: 0 };
   private lastId = 0;
 
   /**
@@ -101,7 +101,7 @@ export class LiveClient {
     { api_server }: Record<string, unknown> = {},
   ): Promise<number> {
     const serverAddress = `${api_server ?? ''}`;
-    this.server.base = new URL(
+    this.server.baseAddress = new URL(
       !serverAddress || serverAddress.includes('//') ? serverAddress : `//${serverAddress}`,
       location.href,
     ).href;
@@ -124,7 +124,7 @@ export class LiveClient {
   }
 
   /** Pages may leave the id out if there is one stream. They may also choose it, and set the volume before they play. */
-  private playerOf(id: unknown = [...this.players.keys()].at(-1)): LivePlayer {
+  private getOrAddPlayer(id: unknown = [...this.players.keys()].at(-1)): LivePlayer {
     return this.players.get(id) ?? this.addPlayer(id);
   }
 
@@ -136,28 +136,28 @@ export class LiveClient {
 
   async pullAndPlay(id: unknown, parameters: Partial<PlayParameters>): Promise<number> {
     const { cdn_url } = parameters;
-    return this.playerOf(id).pullAndPlay(id, {
+    return this.getOrAddPlayer(id).pullAndPlay(id, {
       start_pos: 0,
       current_pos_interval: 1000,
       ...parameters,
-      cdn_url: cdn_url && new URL(cdn_url, this.server.base).href,
+      cdn_url: cdn_url && new URL(cdn_url, this.server.baseAddress).href,
     });
   }
 
-  pause = (id?: unknown): void => this.playerOf(id).pause();
-  resume = (id?: unknown): void => this.playerOf(id).resume();
-  stop = (id?: unknown): void => this.playerOf(id).stop();
-  mute = (id: unknown, on: boolean): void => this.playerOf(id).mute(id, on);
-  setVol = (id: unknown, volume: number): void => this.playerOf(id).setVol(id, volume);
-  getStatus = (id?: unknown): number => this.playerOf(id).getStatus();
-  getVideoWidth = (id?: unknown): number => this.playerOf(id).getVideoWidth();
-  getVideoHeight = (id?: unknown): number => this.playerOf(id).getVideoHeight();
-  getPlayerStatistics = (id?: unknown) => this.playerOf(id).getPlayerStatistics();
+  pause = (id?: unknown): void => this.getOrAddPlayer(id).pause();
+  resume = (id?: unknown): void => this.getOrAddPlayer(id).resume();
+  stop = (id?: unknown): void => this.getOrAddPlayer(id).stop();
+  mute = (id: unknown, isMuted: boolean): void => this.getOrAddPlayer(id).mute(id, isMuted);
+  setVol = (id: unknown, volume: number): void => this.getOrAddPlayer(id).setVol(id, volume);
+  getStatus = (id?: unknown): number => this.getOrAddPlayer(id).getStatus();
+  getVideoWidth = (id?: unknown): number => this.getOrAddPlayer(id).getVideoWidth();
+  getVideoHeight = (id?: unknown): number => this.getOrAddPlayer(id).getVideoHeight();
+  getPlayerStatistics = (id?: unknown) => this.getOrAddPlayer(id).getPlayerStatistics();
   getLocalStreamStatistics = this.getPlayerStatistics;
-  getDuration = (id?: unknown): number => this.playerOf(id).getDuration();
-  changeWindowSize = (place: object): void => this.playerOf().changeWindowSize(place);
+  getDuration = (id?: unknown): number => this.getOrAddPlayer(id).getDuration();
+  changeWindowSize = (place: object): void => this.getOrAddPlayer().changeWindowSize(place);
   /** The element, for a page that shows it itself. */
-  getElement = (id?: unknown): HTMLVideoElement => this.playerOf(id).element;
+  getElement = (id?: unknown): HTMLVideoElement => this.getOrAddPlayer(id).element;
 
   /** Ends one player. Without an id, ends them all and forgets the handlers. */
   destroy(id?: unknown): void {

@@ -7,30 +7,36 @@ const CHECK_INTERVAL_MS = 10_000;
  * Watches an element that plays a live playlist. The browser gives the stream up after some seconds without the
  * playlist's host. After a minute, or if the playlist begins anew, it waits for ever with the last picture.
  */
-export function watchPlaylist(element: HTMLVideoElement, address: string, { lost }: SessionEvents): Session {
-  const listeners = new AbortController();
-  const { signal } = listeners;
+export function watchPlaylist(
+  element: HTMLVideoElement,
+  address: string,
+  { onLost }: SessionEvents,
+): Session {
+  const abortController = new AbortController();
+  const { signal } = abortController;
   let lastPosition = -1;
   let lastText = '';
   const close = () => {
     clearInterval(timer);
-    listeners.abort();
+    abortController.abort();
   };
-  const end = (code: number, reason: string) => {
+  const endSession = (code: number, reason: string) => {
     if (signal.aborted) return;
     close();
-    lost({ code, reason, retryAfter: 0 });
+    onLost({ code, reason, retryAfterSeconds: 0 });
   };
   const check = async () => {
     const isStuck = !element.paused && element.currentTime === lastPosition;
     lastPosition = element.currentTime;
     const text = isStuck ? await fetchText(address) : '';
     // A playlist that stays the same belongs to a teacher who has stopped. Played again, it would repeat the last words.
-    if (isStuck && (!text || (lastText && text !== lastText))) end(-1, 'the playlist is stuck');
+    if (isStuck && (!text || (lastText && text !== lastText))) endSession(-1, 'the playlist is stuck');
     lastText = text;
   };
   const timer = setInterval(check, CHECK_INTERVAL_MS);
-  element.addEventListener('error', () => end(element.error!.code, element.error!.message), { signal });
+  element.addEventListener('error', () => endSession(element.error!.code, element.error!.message), {
+    signal,
+  });
   return {
     get secondsPlayed() {
       return element.currentTime;

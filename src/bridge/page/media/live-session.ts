@@ -14,14 +14,14 @@ const SECOND_MS = 1000;
 /** Some servers refuse with a whole page. */
 const MAX_REASON_LENGTH = 200;
 /** Seconds without a packet after which the connection counts as lost. The first packet may take longer. */
-const MAX_SILENCE = 4;
-const MAX_FIRST_SILENCE = 30;
+const MAX_SILENCE_SECONDS = 4;
+const MAX_FIRST_SILENCE_SECONDS = 30;
 
 export class LiveSession implements Session {
   /** Seconds in which packets have arrived. */
   secondsPlayed = 0;
-  private silence = 0;
-  private packets = 0;
+  private silentSeconds = 0;
+  private packetCount = 0;
   private readonly peer = new RTCPeerConnection({ bundlePolicy: 'max-bundle' });
   private readonly packetTimer = setInterval(() => this.countPackets(), SECOND_MS);
   /** The address of the session on the server. Empty until the server has opened it. */
@@ -66,7 +66,10 @@ export class LiveSession implements Session {
       return;
     }
     // `setLocalDescription` starts ICE. It comes after the answer, which may name STUN and TURN servers.
-    peer.setConfiguration({ ...peer.getConfiguration(), iceServers: serversIn(headers.get('link') ?? '') });
+    peer.setConfiguration({
+      ...peer.getConfiguration(),
+      iceServers: parseIceServers(headers.get('link') ?? ''),
+    });
     if (!isOffer) await peer.setLocalDescription(offer);
     await peer.setRemoteDescription({ type: isOffer ? 'offer' : 'answer', sdp: text });
     if (isOffer) {
@@ -93,7 +96,7 @@ export class LiveSession implements Session {
     this.peer.ontrack = ({ track }) => {
       const addTrack = () => {
         stream.addTrack(track);
-        if (stream.getTracks().length === 1) this.events.begun(stream);
+        if (stream.getTracks().length === 1) this.events.onBegun(stream);
       };
       if (track.muted) track.onunmute = addTrack;
       else addTrack();
@@ -109,22 +112,22 @@ export class LiveSession implements Session {
   private async countPackets(): Promise<void> {
     // Until the server answers, there is nothing to expect.
     if (!this.peer.remoteDescription) return;
-    let packets = 0;
+    let packetCount = 0;
     for (const report of (await this.peer.getStats()).values())
-      if (report.type === 'inbound-rtp') packets += report.packetsReceived;
-    if (packets > this.packets) {
+      if (report.type === 'inbound-rtp') packetCount += report.packetsReceived;
+    if (packetCount > this.packetCount) {
       this.secondsPlayed += 1;
-      this.silence = 0;
-    } else this.silence += 1;
-    this.packets = packets;
-    if (this.silence >= (packets ? MAX_SILENCE : MAX_FIRST_SILENCE))
+      this.silentSeconds = 0;
+    } else this.silentSeconds += 1;
+    this.packetCount = packetCount;
+    if (this.silentSeconds >= (packetCount ? MAX_SILENCE_SECONDS : MAX_FIRST_SILENCE_SECONDS))
       this.end('the media server sends nothing');
   }
 
-  private end(reason: string, code = -1, retryAfter = 0): void {
+  private end(reason: string, code = -1, retryAfterSeconds = 0): void {
     if (this.isClosed) return;
     this.close();
-    this.events.lost({ code, reason, retryAfter });
+    this.events.onLost({ code, reason, retryAfterSeconds });
   }
 
   readonly close = (): void => {
@@ -144,7 +147,7 @@ export class LiveSession implements Session {
 }
 
 /** The STUN and TURN servers in a "Link" header, such as `<turn:x.net>; rel="ice-server"; username="u"; credential="c"`. */
-function serversIn(links: string): RTCIceServer[] {
+function parseIceServers(links: string): RTCIceServer[] {
   const servers = links.split(/,\s*(?=<)/).filter(link => /;\s*rel="?ice-server\b/.test(link));
   return servers.map(link => {
     const parameter = (name: string) => new RegExp(`;\\s*${name}="([^"]*)"`).exec(link)?.[1];

@@ -3,7 +3,7 @@
 /** The media server of a class, as all players of a page know it. */
 export interface MediaServer {
   /** The address that those of streams are relative to. */
-  base: string;
+  baseAddress: string;
   /** The page may renew it while it watches. */
   token: string;
   /** When a stream was lost or refused last. */
@@ -15,14 +15,14 @@ export interface Loss {
   code: number;
   reason: string;
   /** Seconds for which the server doesn't want to be asked again. */
-  retryAfter: number;
+  retryAfterSeconds: number;
 }
 
 export interface SessionEvents {
   /** Sound or pictures have arrived. More of them may come into the same stream later. */
-  begun(stream: MediaStream): void;
+  onBegun(stream: MediaStream): void;
   /** Comes once at most, and never after `close`. */
-  lost(loss: Loss): void;
+  onLost(loss: Loss): void;
 }
 
 /** One attempt to receive the stream. */
@@ -34,27 +34,27 @@ export interface Session {
 
 export interface LiveStreamEvents {
   /** Sound or pictures have arrived. */
-  begun(stream: MediaStream): void;
+  onBegun(stream: MediaStream): void;
   /** The stream has broken off, or hasn't begun yet. It is requested again. */
-  interrupted(loss: Loss): void;
+  onInterrupted(loss: Loss): void;
   /** The server refuses the stream for good. It isn't requested again. */
-  refused(loss: Loss): void;
+  onRefused(loss: Loss): void;
 }
 
 /** Seconds between two requests, on average. Each wait is `WAIT_GROWTH` times as long as the one before. */
-const SHORTEST_WAIT = 1;
-const LONGEST_WAIT = 8;
+const SHORTEST_WAIT_SECONDS = 1;
+const LONGEST_WAIT_SECONDS = 8;
 const WAIT_GROWTH = 1.3;
-/** Seconds. A longer "Retry-After" is shortened to this. */
-const MAX_RETRY_AFTER = 60;
+/** A longer "Retry-After" is shortened to this. */
+const MAX_RETRY_AFTER_SECONDS = 60;
 /** Seconds of playing after which the waits begin with the shortest one again. */
-const STABLE_AFTER = 10;
+const STABLE_AFTER_SECONDS = 10;
 /** HTTP statuses after which another request may succeed: not there yet, too slow, too early, too often. */
 const TEMPORARY_STATUSES = new Set([404, 408, 409, 425, 429]);
 
 export class LiveStream {
   private session: Session | undefined;
-  private wait = SHORTEST_WAIT;
+  private waitSeconds = SHORTEST_WAIT_SECONDS;
   private timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
@@ -64,7 +64,7 @@ export class LiveStream {
   ) {
     addEventListener('online', this.connect);
     // Some pages ask again as soon as they are told of a failure. That must not keep the server busy.
-    if (Date.now() - server.failedAt < SHORTEST_WAIT * 1000) this.connectLater();
+    if (Date.now() - server.failedAt < SHORTEST_WAIT_SECONDS * 1000) this.connectLater();
     else this.connect();
   }
 
@@ -74,21 +74,22 @@ export class LiveStream {
     this.session?.close();
     try {
       const session = this.openSession({
-        begun: this.events.begun,
-        lost: loss => this.handleLoss(loss, session.secondsPlayed),
+        onBegun: this.events.onBegun,
+        onLost: loss => this.handleLoss(loss, session.secondsPlayed),
       });
       this.session = session;
     } catch (error) {
       // The browser allows 500 connections, and counts closed ones until it has cleared them away.
-      this.handleLoss({ code: -1, reason: (error as Error).message, retryAfter: 0 }, 0);
+      this.handleLoss({ code: -1, reason: (error as Error).message, retryAfterSeconds: 0 }, 0);
     }
   };
 
   /** Waits for a random time: a class that loses its teacher would otherwise overload the server by returning at once. */
-  private connectLater(retryAfter = 0): void {
-    const delay = this.wait * (0.5 + Math.random()) + Math.min(retryAfter, MAX_RETRY_AFTER);
-    this.timer = setTimeout(this.connect, delay * 1000);
-    this.wait = Math.min(WAIT_GROWTH * this.wait, LONGEST_WAIT);
+  private connectLater(retryAfterSeconds = 0): void {
+    const delaySeconds =
+      this.waitSeconds * (0.5 + Math.random()) + Math.min(retryAfterSeconds, MAX_RETRY_AFTER_SECONDS);
+    this.timer = setTimeout(this.connect, delaySeconds * 1000);
+    this.waitSeconds = Math.min(WAIT_GROWTH * this.waitSeconds, LONGEST_WAIT_SECONDS);
   }
 
   private handleLoss(loss: Loss, secondsPlayed: number): void {
@@ -97,12 +98,12 @@ export class LiveStream {
     this.server.failedAt = Date.now();
     if (code >= 400 && code < 500 && !TEMPORARY_STATUSES.has(code)) {
       this.close();
-      this.events.refused(loss);
+      this.events.onRefused(loss);
       return;
     }
-    if (secondsPlayed > STABLE_AFTER) this.wait = SHORTEST_WAIT;
-    this.connectLater(loss.retryAfter);
-    this.events.interrupted(loss);
+    if (secondsPlayed > STABLE_AFTER_SECONDS) this.waitSeconds = SHORTEST_WAIT_SECONDS;
+    this.connectLater(loss.retryAfterSeconds);
+    this.events.onInterrupted(loss);
   }
 
   close(): void {

@@ -20,16 +20,16 @@ export function createMediaDevices(port: PagePort) {
   const refreshDevices = async () => {
     devices = await navigator.mediaDevices.enumerateDevices();
   };
-  /** Lists the devices of a kind. The list is empty before `initSDK`. */
-  const listOf = (kind: MediaDeviceKind) => async (): Promise<MediaDeviceRecord[]> => {
+  /** The created function lists the devices of a kind. The list is empty before `initSDK`. */
+  const createDeviceLister = (kind: MediaDeviceKind) => async (): Promise<MediaDeviceRecord[]> => {
     if (!devices) return [];
     await refreshDevices();
     return devices
       .filter(device => device.kind === kind)
       .map(({ deviceId, label }) => ({ deviceId, deviceName: label }));
   };
-  /** Makes a device the system's default, so that the teacher's voice comes from it. Returns "success" or the reason. */
-  const setDefault =
+  /** The created function makes a device the system's default. It returns "success", or the reason why it has failed. */
+  const createDefaultSetter =
     (kind: SoundDeviceKind) =>
     async ({ deviceId }: { deviceId: string }): Promise<string> => {
       // The browser follows the system's default by itself.
@@ -53,9 +53,9 @@ export function createMediaDevices(port: PagePort) {
       if (!devices) throw new Error('the media devices have not been started');
       devices = undefined;
     },
-    getMicList: listOf('audioinput'),
-    getSpkList: listOf('audiooutput'),
-    getCameraList: listOf('videoinput'),
+    getMicList: createDeviceLister('audioinput'),
+    getSpkList: createDeviceLister('audiooutput'),
+    getCameraList: createDeviceLister('videoinput'),
     /** The address of an audio worklet, "vumeter". */
     getProcessorFile(): string {
       volumeMeterAddress ||= URL.createObjectURL(
@@ -65,7 +65,7 @@ export function createMediaDevices(port: PagePort) {
     },
     /** Per cent. 0 while the sound is off, or if the volume can't be read. */
     getVolume: async () => (await request('mediaDevices_getVolume')) ?? 0,
-    setDefaultMic: setDefault('audioinput'),
-    setDefaultSpk: setDefault('audiooutput'),
+    setDefaultMic: createDefaultSetter('audioinput'),
+    setDefaultSpk: createDefaultSetter('audiooutput'),
   };
 }

@@ -13,11 +13,12 @@ export async function readPackets(address: string): Promise<Uint8Array<ArrayBuff
 }
 
 /** The second on the recording's clock at which a segment begins; not a number where its beginning is damaged. */
-export function clockOf(packets: Uint8Array): number {
+export function readClockSeconds(packets: Uint8Array): number {
   const view = new DataView(packets.buffer, packets.byteOffset, packets.byteLength);
-  for (let packet = 0; packets[packet] === START_BYTE; packet += PACKET_LENGTH) {
-    const hasAdaptationField = packets[packet + 3]! & 0x20 && packets[packet + 4]! > 0;
-    if (hasAdaptationField && packets[packet + 5]! & 0x10) return view.getUint32(packet + 6) / 45_000;
+  for (let packetStart = 0; packets[packetStart] === START_BYTE; packetStart += PACKET_LENGTH) {
+    const hasAdaptationField = packets[packetStart + 3]! & 0x20 && packets[packetStart + 4]! > 0;
+    if (hasAdaptationField && packets[packetStart + 5]! & 0x10)
+      return view.getUint32(packetStart + 6) / 45_000;
   }
   return Number.NaN;
 }
@@ -32,24 +33,28 @@ export function hasSound(packets: Uint8Array): boolean {
   /** An id is in the last 13 bits of two bytes, a length in the last 12. */
   const idAt = (offset: number) => twoBytesAt(offset) & 0x1fff;
   const lengthAt = (offset: number) => twoBytesAt(offset) & 0x0fff;
-  let programTable: number | undefined;
+  let programTableId: number | undefined;
   let isSilent = false;
-  for (let packet = 0; packet < packets.length; packet += PACKET_LENGTH) {
-    const id = idAt(packet + 1);
-    if (id !== 0 && id !== programTable) continue;
-    const hasAdaptationField = packets[packet + 3]! & 0x20;
-    const pointer = packet + 4 + (hasAdaptationField ? 1 + packets[packet + 4]! : 0);
-    const table = pointer + 1 + packets[pointer]!;
-    if (id === 0) programTable = idAt(table + 10);
-    else if (streamTypesOf(table).includes(SOUND_STREAM_TYPE)) return true;
+  for (let packetStart = 0; packetStart < packets.length; packetStart += PACKET_LENGTH) {
+    const id = idAt(packetStart + 1);
+    if (id !== 0 && id !== programTableId) continue;
+    const hasAdaptationField = packets[packetStart + 3]! & 0x20;
+    const pointer = packetStart + 4 + (hasAdaptationField ? 1 + packets[packetStart + 4]! : 0);
+    const tableStart = pointer + 1 + packets[pointer]!;
+    if (id === 0) programTableId = idAt(tableStart + 10);
+    else if (streamTypesOf(tableStart).includes(SOUND_STREAM_TYPE)) return true;
     else isSilent = true;
   }
   return !isSilent;
 
-  function streamTypesOf(table: number): number[] {
+  function streamTypesOf(tableStart: number): number[] {
     const streamTypes: number[] = [];
-    const end = table + lengthAt(table + 1) - 1;
-    for (let offset = table + 12 + lengthAt(table + 10); offset < end; offset += 5 + lengthAt(offset + 3))
+    const end = tableStart + lengthAt(tableStart + 1) - 1;
+    for (
+      let offset = tableStart + 12 + lengthAt(tableStart + 10);
+      offset < end;
+      offset += 5 + lengthAt(offset + 3)
+    )
       streamTypes.push(packets[offset]!);
     return streamTypes;
   }

@@ -17,11 +17,11 @@ class PlayedVideo extends EventTarget {
     this.callbacks.delete(id);
   }
   async draw() {
-    const due = [...this.callbacks.values()];
+    const dueCallbacks = [...this.callbacks.values()];
     this.callbacks.clear();
-    for (const run of due) run();
+    for (const run of dueCallbacks) run();
     await new Promise(setImmediate);
-    return due.length;
+    return dueCallbacks.length;
   }
 }
 
@@ -31,9 +31,9 @@ test('a frame is handed on once, however often the recording was begun anew', as
   const video = new PlayedVideo();
   vi.stubGlobal('document', { createElement: () => video });
   const player = new PlayerEngine();
-  const recording = { start_pos: 0, current_pos_interval: 1000, cdn_url: 'https://x/lesson.mp4' };
-  for (let time = 0; time < 3; time++) {
-    await player.playAgain(recording);
+  const parameters = { start_pos: 0, current_pos_interval: 1000, cdn_url: 'https://x/lesson.mp4' };
+  for (let round = 0; round < 3; round++) {
+    await player.playAgain(parameters);
     expect(await video.draw()).toBe(1);
   }
   player.destroy();
@@ -65,24 +65,24 @@ test('a film resumes where decoding has failed, and fails for good if the same p
   vi.stubGlobal('document', { createElement: () => video });
   vi.stubGlobal('MediaError', { MEDIA_ERR_DECODE: 3 });
   const player = new PlayerEngine();
-  const failed = vi.fn();
-  player.on('onError', failed);
+  const onError = vi.fn();
+  player.on('onError', onError);
   await player.pullAndPlay(1, { start_pos: 0, current_pos_interval: 1000, cdn_url: 'https://x/lesson.mp4' });
   video.dispatchEvent(new Event('loadedmetadata'));
-  for (const [second, time] of [
+  for (const [second, timeMs] of [
     [40, 0],
     [90, 5000],
     [90, 60_000],
   ] as const) {
-    now.mockReturnValue(time);
+    now.mockReturnValue(timeMs);
     Object.assign(video, { currentTime: second, src: '', duration: Number.NaN });
     video.dispatchEvent(new Event('error'));
     player.seekTo(1, second);
     expect(video).toMatchObject({ src: 'https://x/lesson.mp4', currentTime: second });
   }
-  expect(failed).not.toHaveBeenCalled();
+  expect(onError).not.toHaveBeenCalled();
   video.dispatchEvent(new Event('error'));
-  expect(failed).toHaveBeenCalledOnce();
+  expect(onError).toHaveBeenCalledOnce();
   player.destroy();
 });
 
@@ -90,14 +90,14 @@ test('a seek made while a film opens at its start is reported once', async () =>
   const video = Object.assign(new PlayedVideo(), { src: '', duration: Number.NaN });
   vi.stubGlobal('document', { createElement: () => video });
   const player = new PlayerEngine();
-  const sought = vi.fn();
-  player.on('onSeekCompleted', sought);
+  const onSeekCompleted = vi.fn();
+  player.on('onSeekCompleted', onSeekCompleted);
   await player.pullAndPlay(1, { start_pos: 0, current_pos_interval: 1000, cdn_url: 'https://x/lesson.mp4' });
   player.seekTo(1, 0);
   // The browser sends "seeked" only when it opens the film anew at a later position.
   for (const event of ['loadeddata', 'seeked']) {
     video.dispatchEvent(new Event(event));
-    expect(sought).toHaveBeenCalledOnce();
+    expect(onSeekCompleted).toHaveBeenCalledOnce();
   }
   player.destroy();
 });

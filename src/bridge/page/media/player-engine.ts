@@ -41,9 +41,9 @@ type Handler = (...args: unknown[]) => void;
 /** After this time a video counts as shown without a frame, because a page that isn't visible draws none. */
 const FIRST_FRAME_LIMIT_MS = 250;
 /** Seconds that a seek stays away from the end: after the last frame the browser would wait for ever. */
-const SEEK_END_MARGIN = 0.5;
+const SEEK_END_MARGIN_SECONDS = 0.5;
 /** Two failures that are closer together have the same cause: in seconds of the recording, and in time. */
-const SAME_ERROR_DISTANCE = 2;
+const SAME_ERROR_SECONDS = 2;
 const SAME_ERROR_INTERVAL_MS = 10_000;
 
 export class PlayerEngine {
@@ -52,7 +52,7 @@ export class PlayerEngine {
   private readonly video = document.createElement('video');
   private readonly frames = new FramePlanes(this.video);
   private feed: SegmentFeed | undefined;
-  protected sources: string[] = [];
+  protected addresses: string[] = [];
   private status: number = PlayerStatus.IDLE;
   /** The length when the page was told of it. The browser corrects its own value later by some milliseconds. */
   private duration = 0;
@@ -111,7 +111,7 @@ export class PlayerEngine {
   /** Always resolves to 0. "onPrepared" or "onError" tells whether the recording can be played. */
   async pullAndPlay(_id: unknown, parameters: PlayParameters): Promise<number> {
     const { cdn_url, cdn_url_list = [], start_pos, current_pos_interval } = parameters;
-    this.sources = [...(cdn_url ? [cdn_url] : []), ...cdn_url_list];
+    this.addresses = [...(cdn_url ? [cdn_url] : []), ...cdn_url_list];
     this.lastErrorPosition = Number.NEGATIVE_INFINITY;
     clearInterval(this.positionTimer);
     this.positionTimer = setInterval(
@@ -139,25 +139,25 @@ export class PlayerEngine {
   protected async open(position: number): Promise<void> {
     this.feed?.close();
     this.feed = undefined;
-    const [source] = this.sources;
-    if (!source) return this.fail(-1, '没有可以播放的地址');
-    if (isLocalPlaylist(source)) return this.openPlaylist(source, position);
+    const [address] = this.addresses;
+    if (!address) return this.fail(-1, '没有可以播放的地址');
+    if (isLocalPlaylist(address)) return this.openPlaylist(address, position);
     // Without this, the page can't take a picture of a film whose host redirects to a content network.
-    this.video.crossOrigin = isLocalPath(source) ? null : 'use-credentials';
-    this.video.src = isLocalPath(source) ? fileAddress(source) : source;
+    this.video.crossOrigin = isLocalPath(address) ? null : 'use-credentials';
+    this.video.src = isLocalPath(address) ? fileAddress(address) : address;
     this.video.currentTime = position;
     this.start();
   }
 
-  private async openPlaylist(source: string, position: number): Promise<void> {
-    const answer = await fetch(fileAddress(source)).catch(() => undefined);
-    const segments = answer?.ok ? readPlaylist(await answer.text(), source) : [];
+  private async openPlaylist(address: string, position: number): Promise<void> {
+    const response = await fetch(fileAddress(address)).catch(() => undefined);
+    const segments = response?.ok ? readPlaylist(await response.text(), address) : [];
     // Meanwhile the page may have stopped, or asked for another recording.
-    if (this.sources[0] !== source) return;
-    if (segments.length === 0) return this.tryNextSource(-1, 'the playlist cannot be read');
+    if (this.addresses[0] !== address) return;
+    if (segments.length === 0) return this.tryNextAddress(-1, 'the playlist cannot be read');
     this.feed = new SegmentFeed(this.video, segments, {
-      failed: reason => this.tryNextSource(-1, reason),
-      skipped: (from, to) => this.emit('onSkipped', Math.floor(from), Math.floor(to)),
+      onFailed: reason => this.tryNextAddress(-1, reason),
+      onSkipped: (from, to) => this.emit('onSkipped', Math.floor(from), Math.floor(to)),
     });
     this.feed.open(position);
     this.start();
@@ -197,7 +197,7 @@ export class PlayerEngine {
     // can't be read. Only the latter fails again at once and at the same place.
     const now = performance.now();
     const isRepeated =
-      Math.abs(currentTime - this.lastErrorPosition) < SAME_ERROR_DISTANCE &&
+      Math.abs(currentTime - this.lastErrorPosition) < SAME_ERROR_SECONDS &&
       now - this.lastErrorTime < SAME_ERROR_INTERVAL_MS;
     this.lastErrorPosition = currentTime;
     this.lastErrorTime = now;
@@ -206,14 +206,14 @@ export class PlayerEngine {
       this.start();
     } else if (this.isPrepared && !isRepeated && error?.code === MediaError.MEDIA_ERR_DECODE) {
       void this.open(currentTime);
-    } else this.tryNextSource(error?.code ?? -1, error?.message ?? '');
+    } else this.tryNextAddress(error?.code ?? -1, error?.message ?? '');
   }
 
   /** Goes on with the recording's next address, from the current position. */
-  private tryNextSource(code: number, reason: string): void {
+  private tryNextAddress(code: number, reason: string): void {
     const { currentTime } = this.video;
-    this.sources.shift();
-    if (this.sources.length > 0) void this.open(currentTime);
+    this.addresses.shift();
+    if (this.addresses.length > 0) void this.open(currentTime);
     else this.fail(code, reason);
   }
 
@@ -264,7 +264,7 @@ export class PlayerEngine {
   stop(_id?: unknown): void {
     clearInterval(this.positionTimer);
     this.video.cancelVideoFrameCallback(this.frameCallbackId);
-    this.sources = [];
+    this.addresses = [];
     this.status = PlayerStatus.IDLE;
     this.feed?.close();
     this.feed = undefined;
@@ -279,15 +279,15 @@ export class PlayerEngine {
     this.destroy();
   }
 
-  mute(_id: unknown, on: boolean): void {
-    this.video.muted = on;
+  mute(_id: unknown, isMuted: boolean): void {
+    this.video.muted = isMuted;
   }
   seekTo(_id: unknown, position: number): void {
     this.isSeeking = true;
     this.feed?.retryUnreadable();
     // The browser doesn't know the length while it opens the film, also after a failure.
     const length = this.video.duration || Number.POSITIVE_INFINITY;
-    this.video.currentTime = Math.max(0, Math.min(position, length - SEEK_END_MARGIN));
+    this.video.currentTime = Math.max(0, Math.min(position, length - SEEK_END_MARGIN_SECONDS));
   }
   setPlaySpeed(_id: unknown, speed: number): void {
     // The browser goes back to the default with every new source.

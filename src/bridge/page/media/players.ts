@@ -17,7 +17,7 @@ export interface PlayerHost {
     'getAppInfo' | 'getPCPathConfig' | 'executeMethod' | 'markPoint'
   >;
   /** The student's switches; nothing when the page doesn't know them. */
-  switches(): Values | undefined;
+  getSwitches(): Values | undefined;
   port: PagePort;
 }
 
@@ -48,12 +48,12 @@ const NOT_SAVED_CODE = '-9982';
 /**
  * Creates the players of a generation. The second and the third have different defaults for unknown rooms and switches.
  */
-export function createPlayers({ invokeMethod, switches, port }: PlayerHost, generation: 2 | 3) {
+export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, generation: 2 | 3) {
   const machine: { device?: string; osVersion?: string } = port.start;
   const { request } = typedPort<typeof mediaRequests>(port);
   const getAppInfo = async (): Promise<Values> => (await invokeMethod.getAppInfo()).data ?? {};
   const switchOf = (name: string) => {
-    const knownSwitches = switches();
+    const knownSwitches = getSwitches();
     return knownSwitches ? knownSwitches[name] : 0;
   };
 
@@ -69,19 +69,19 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
   async function findHosts(appInfo: Values, fallback: unknown) {
     const { streamDomain } = appInfo;
     if (streamDomain) return { main: streamDomain, message: streamDomain };
-    const hostOf = async (url: string) =>
+    const findHost = async (url: string) =>
       ((await invokeMethod.executeMethod('getMatchHost', { url })) as Values | null)?.domain ||
       fallback ||
       '';
     try {
-      return { message: await hostOf(MESSAGE_PATH), main: await hostOf(MAIN_PATH) };
+      return { message: await findHost(MESSAGE_PATH), main: await findHost(MAIN_PATH) };
     } catch (error) {
       console.log('find api server error: ', error);
       return { main: '', message: '' };
     }
   }
 
-  const commonConfiguration = async (appInfo: Values) => ({
+  const createCommonConfiguration = async (appInfo: Values) => ({
     device: machine.device ?? '',
     source: PLATFORM,
     net_type: 'wifi',
@@ -97,7 +97,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
   class QelMediaPlayer extends PlayerEngine {
     readonly pseudo_live_playback = true;
     private appInfo: Values = {};
-    private paths: Promise<Values> | undefined;
+    private pathsRequest: Promise<Values> | undefined;
     private readonly clarities = new Map<string, string[]>();
     private positions: unknown[] = [];
     private definition = '';
@@ -113,7 +113,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
 
     getAppInfo = getAppInfo;
     getCurrentProcessId = getCurrentProcessId;
-    getGrayConfig = () => switches() ?? (generation === 3 ? {} : undefined);
+    getGrayConfig = () => getSwitches() ?? (generation === 3 ? {} : undefined);
     getMediaUseRtcAudio = () => switchOf(OSKAL_KEY.MEDIASDK_WEBRTCAUDIO);
 
     async getApiServer() {
@@ -122,8 +122,8 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
     }
 
     getPathConfig(): Promise<Values> {
-      this.paths ??= invokeMethod.getPCPathConfig() as Promise<Values>;
-      return this.paths;
+      this.pathsRequest ??= invokeMethod.getPCPathConfig() as Promise<Values>;
+      return this.pathsRequest;
     }
 
     reset(): void {
@@ -140,7 +140,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
       this.definition = recording.definition ?? '';
       const { main } = await this.getApiServer();
       const configuration = {
-        ...(await commonConfiguration(this.appInfo)),
+        ...(await createCommonConfiguration(this.appInfo)),
         uid: recording.uid,
         room_id: recording.lessonId,
         api_server: main,
@@ -156,14 +156,14 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
 
     async prepareAndPlay(playId: unknown, url: string, _flag?: unknown, options: Values = {}) {
       console.log('prepareAndPlay--pullAndPlay', playId, url, options);
-      return this.pullAndPlay(playId, { ...(await this.parameters()), cdn_url: url, ...options });
+      return this.pullAndPlay(playId, { ...(await this.createParameters()), cdn_url: url, ...options });
     }
 
     /** Plays what `setupPlayerSdk` has named. */
     async startPlay(record: Partial<PlayParameters> & { stream_name: unknown }) {
       const { stream_name, start_pos = 0, current_pos_interval = 1000, d3d_config } = record;
       const ownParameters = { start_pos, current_pos_interval, d3d_config };
-      const parameters = { ...(await this.parametersOfDefinition()), ...ownParameters };
+      const parameters = { ...(await this.createDefinitionParameters()), ...ownParameters };
       console.log('startPlay', JSON.stringify(record), JSON.stringify(parameters));
       return this.pullAndPlay(stream_name, parameters);
     }
@@ -174,7 +174,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
     }
 
     async replay(start_pos = 0): Promise<void> {
-      await this.playAgain({ ...(await this.parametersOfDefinition()), start_pos });
+      await this.playAgain({ ...(await this.createDefinitionParameters()), start_pos });
     }
 
     getEnableCache(): unknown {
@@ -206,7 +206,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
       }
     }
 
-    private async parameters(): Promise<PlayParameters> {
+    private async createParameters(): Promise<PlayParameters> {
       return {
         protocol: 'player',
         start_pos: 0,
@@ -216,11 +216,11 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
       };
     }
 
-    private async parametersOfDefinition(): Promise<PlayParameters> {
+    private async createDefinitionParameters(): Promise<PlayParameters> {
       const urls = this.clarities.get(this.definition);
       if (!urls) throw new Error(`there is no recording in the clarity "${this.definition}"`);
       return {
-        ...(await this.parameters()),
+        ...(await this.createParameters()),
         cdn_url_list: urls,
         ai_postion_vector: this.positions,
       };
@@ -233,7 +233,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
   class QelLiveClient extends LiveClient {
     readonly getAppInfo = getAppInfo;
     readonly getCurrentProcessId = getCurrentProcessId;
-    readonly getGrayConfig = switches;
+    readonly getGrayConfig = getSwitches;
 
     constructor() {
       super();
@@ -250,7 +250,7 @@ export function createPlayers({ invokeMethod, switches, port }: PlayerHost, gene
       const hosts = await findHosts(appInfo, '');
       const configuration = {
         role_tag: 'audience',
-        ...(await commonConfiguration(appInfo)),
+        ...(await createCommonConfiguration(appInfo)),
         api_server: hosts.main,
         recordStartServer: hosts.main,
         msg_http_server: hosts.message,

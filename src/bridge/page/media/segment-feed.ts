@@ -2,7 +2,7 @@
  * Gives a video the segments of a recording on the disk, some ahead of where it plays. The browser takes a playlist as
  * well, but gives the whole recording up for one bad segment, and waits for ever where one ends too soon.
  */
-import { clockOf, hasSound, readPackets } from './packets';
+import { hasSound, readClockSeconds, readPackets } from './packets';
 import type { Segment } from './playlist';
 
 const MIME_TYPE = 'video/mp2t; codecs="avc1.4d401f,mp4a.40.2"';
@@ -20,23 +20,23 @@ const NOTHING_LEFT = 'what follows of the recording cannot be read';
 
 export interface FeedEvents {
   /** Nothing of what follows can be played. */
-  failed(reason: string): void;
+  onFailed(reason: string): void;
   /** A part that can't be read was left out. */
-  skipped(from: number, to: number): void;
+  onSkipped(from: number, to: number): void;
 }
 
 export class SegmentFeed {
-  private readonly loadedSegments = new Set<number>();
-  private readonly unreadableSegments = new Set<number>();
-  /** Pieces that couldn't be read ahead. They are read again when the video gets there: the drive may be back. */
-  private readonly postponedSegments = new Set<number>();
+  private readonly loadedIndexes = new Set<number>();
+  private readonly unreadableIndexes = new Set<number>();
+  /** Segments that couldn't be read ahead. They are read again when the video gets there: the drive may be back. */
+  private readonly postponedIndexes = new Set<number>();
   private source = new MediaSource();
   /** The segment added last, if it reached its end: the next one can follow without a new offset. */
-  private lastAppended: number | undefined;
+  private lastAppendedIndex: number | undefined;
   /** What the recording's clock showed, or would have shown, at the start of the film. */
   private clockAtStart = 0;
   /** The segment that the browser has refused. The video's 'error' event follows. */
-  private refusedSegment: number | undefined;
+  private refusedIndex: number | undefined;
   private wake = () => {};
   private readonly onPlayback = () => this.wake();
 
@@ -56,9 +56,9 @@ export class SegmentFeed {
   open(position: number): void {
     const source = new MediaSource();
     this.source = source;
-    this.loadedSegments.clear();
-    this.lastAppended = undefined;
-    this.refusedSegment = undefined;
+    this.loadedIndexes.clear();
+    this.lastAppendedIndex = undefined;
+    this.refusedIndex = undefined;
     const address = URL.createObjectURL(source);
     source.addEventListener(
       'sourceopen',
@@ -84,7 +84,7 @@ export class SegmentFeed {
 
   /** Lets unreadable segments be read again, because the student may have plugged the drive in again. */
   retryUnreadable(): void {
-    this.unreadableSegments.clear();
+    this.unreadableIndexes.clear();
   }
 
   /**
@@ -93,10 +93,10 @@ export class SegmentFeed {
    */
   recover(isRepeated: boolean): void {
     const { currentTime } = this.video;
-    const playingIndex = this.segmentAt(currentTime);
-    const isSuspect = (index: number) => index >= playingIndex && !this.unreadableSegments.has(index);
-    if (this.refusedSegment !== undefined) this.unreadableSegments.add(this.refusedSegment);
-    else if (isRepeated) this.unreadableSegments.add(this.segments.findIndex((_, index) => isSuspect(index)));
+    const playingIndex = this.findIndexAt(currentTime);
+    const isSuspect = (index: number) => index >= playingIndex && !this.unreadableIndexes.has(index);
+    if (this.refusedIndex !== undefined) this.unreadableIndexes.add(this.refusedIndex);
+    else if (isRepeated) this.unreadableIndexes.add(this.segments.findIndex((_, index) => isSuspect(index)));
     this.open(currentTime);
   }
 
@@ -105,8 +105,8 @@ export class SegmentFeed {
   /** Waits for the video's next event only right after a look at the video, and so misses none. */
   private async run(source: MediaSource, buffer: SourceBuffer): Promise<void> {
     while (this.isCurrent(source)) {
-      const next = this.findNextToLoad();
-      if (next !== undefined) await this.appendSegment(next, source, buffer);
+      const nextIndex = this.findNextToLoad();
+      if (nextIndex !== undefined) await this.appendSegment(nextIndex, source, buffer);
       else {
         // Tells the browser the film's real length, so that it leaves a position beyond it.
         this.endStream(source, buffer);
@@ -118,7 +118,7 @@ export class SegmentFeed {
   }
 
   /** Returns the last segment for any later time: films are a few frames longer than their playlists say. */
-  private segmentAt(time: number): number {
+  private findIndexAt(time: number): number {
     const index = this.segments.findIndex(({ end }) => end > time);
     return index < 0 ? this.segments.length - 1 : index;
   }
@@ -126,15 +126,15 @@ export class SegmentFeed {
   /** The next segment to add, at most `SECONDS_AHEAD` ahead. Looks further only while the video can't go on. */
   private findNextToLoad(): number | undefined {
     const { currentTime } = this.video;
-    const playingIndex = this.segmentAt(currentTime);
+    const playingIndex = this.findIndexAt(currentTime);
     const canGoOn = this.canGoOn();
     let reach = canGoOn ? SECONDS_AHEAD : MAX_GAP;
     for (let index = playingIndex; index < this.segments.length; index++) {
       if (this.segments[index]!.start > currentTime + reach) return undefined;
-      if (this.loadedSegments.has(index)) {
+      if (this.loadedIndexes.has(index)) {
         // The video can skip to this segment.
         if (index > playingIndex) reach = SECONDS_AHEAD;
-      } else if (!this.unreadableSegments.has(index) && !(canGoOn && this.postponedSegments.has(index)))
+      } else if (!this.unreadableIndexes.has(index) && !(canGoOn && this.postponedIndexes.has(index)))
         return index;
     }
     return undefined;
@@ -146,43 +146,44 @@ export class SegmentFeed {
     if (!this.isCurrent(source)) return;
     if (!packets) {
       console.warn('player', 'a part of the recording cannot be read', address);
-      (this.canGoOn() ? this.postponedSegments : this.unreadableSegments).add(index);
+      (this.canGoOn() ? this.postponedIndexes : this.unreadableIndexes).add(index);
       return;
     }
     // The browser refuses a film without sound if its type announces sound.
-    if (this.loadedSegments.size === 0) buffer.changeType(hasSound(packets) ? MIME_TYPE : SILENT_MIME_TYPE);
-    const clockAtStart = clockOf(packets) - start;
+    if (this.loadedIndexes.size === 0) buffer.changeType(hasSound(packets) ? MIME_TYPE : SILENT_MIME_TYPE);
+    const clockAtStart = readClockSeconds(packets) - start;
     // Where the class was interrupted, the recording's clock starts anew.
     const isInterrupted = Math.abs(clockAtStart - this.clockAtStart) > 4 * TOLERANCE;
     this.clockAtStart = clockAtStart;
-    if (this.lastAppended !== index - 1 || isInterrupted) {
+    if (this.lastAppendedIndex !== index - 1 || isInterrupted) {
       if (source.readyState === 'open') buffer.abort();
       buffer.timestampOffset = start;
     }
     buffer.appendBuffer(packets);
-    await settled(buffer).catch(error => {
-      this.refusedSegment = index;
+    await waitForUpdate(buffer).catch(error => {
+      this.refusedIndex = index;
       throw error;
     });
     if (!this.isCurrent(source)) return;
-    this.loadedSegments.add(index);
+    this.loadedIndexes.add(index);
     // The drive is back, so the next segments can be read ahead again.
-    if (this.postponedSegments.has(index)) this.postponedSegments.clear();
+    if (this.postponedIndexes.has(index)) this.postponedIndexes.clear();
     // After a segment that ends too soon, the next one needs an offset, otherwise it would move up into the gap.
-    this.lastAppended = this.playableUntil(start + TOLERANCE) > end - 2 * TOLERANCE ? index : undefined;
+    this.lastAppendedIndex =
+      this.findPlayableEnd(start + TOLERANCE) > end - 2 * TOLERANCE ? index : undefined;
   }
 
   /** Ends the stream after the last segment. Otherwise the browser waits for more, and leaves out the last pictures. */
   private endStream(source: MediaSource, buffer: SourceBuffer): void {
-    if (source.readyState !== 'open' || !this.loadedSegments.has(this.segments.length - 1)) return;
+    if (source.readyState !== 'open' || !this.loadedIndexes.has(this.segments.length - 1)) return;
     // Releases pictures that the browser holds back until their successors come. Impossible once the source has ended.
     buffer.abort();
     source.endOfStream();
-    this.lastAppended = undefined;
+    this.lastAppendedIndex = undefined;
   }
 
   /** The time up to which the video can play from `time` without a break. `time` itself if nothing is there to play. */
-  private playableUntil(time: number): number {
+  private findPlayableEnd(time: number): number {
     const { buffered } = this.video;
     for (let range = 0; range < buffered.length; range++) {
       if (buffered.start(range) <= time && buffered.end(range) > time) return buffered.end(range);
@@ -195,40 +196,40 @@ export class SegmentFeed {
     const { buffered, currentTime } = this.video;
     if (this.canGoOn()) return;
     for (let range = 0; range < buffered.length; range++) {
-      const next = buffered.start(range);
-      if (next <= currentTime) continue;
-      if (next - currentTime > 1) this.events.skipped(currentTime, next);
-      this.video.currentTime = next + 0.01;
+      const nextStart = buffered.start(range);
+      if (nextStart <= currentTime) continue;
+      if (nextStart - currentTime > 1) this.events.onSkipped(currentTime, nextStart);
+      this.video.currentTime = nextStart + 0.01;
       return;
     }
-    this.events.failed(NOTHING_LEFT);
+    this.events.onFailed(NOTHING_LEFT);
   }
 
   /** Whether the video has enough to go on by itself. It stops a few pictures before the last one it has. */
   private canGoOn(): boolean {
     const { currentTime, duration, readyState } = this.video;
-    const playableEnd = this.playableUntil(currentTime);
+    const playableEnd = this.findPlayableEnd(currentTime);
     if (this.source.readyState === 'ended' && playableEnd > duration - 2 * TOLERANCE) return true;
     return playableEnd - currentTime > (readyState < HTMLMediaElement.HAVE_FUTURE_DATA ? 4 : 1) * TOLERANCE;
   }
 
   private async removeDistant(buffer: SourceBuffer): Promise<void> {
     const { currentTime } = this.video;
-    for (const index of this.loadedSegments) {
+    for (const index of this.loadedIndexes) {
       const { start, end } = this.segments[index]!;
       if (end > currentTime - SECONDS_BEHIND && start < currentTime + 2 * SECONDS_AHEAD) continue;
-      this.loadedSegments.delete(index);
+      this.loadedIndexes.delete(index);
       // The next segment may begin a little early, and would lose its first pictures.
       if (end - start <= 2 * TOLERANCE) continue;
       buffer.remove(start, end - TOLERANCE);
-      await settled(buffer);
+      await waitForUpdate(buffer);
     }
   }
 }
 
 const PLAYBACK_EVENTS = ['timeupdate', 'seeking', 'waiting'] as const;
 
-const settled = (buffer: SourceBuffer): Promise<void> =>
+const waitForUpdate = (buffer: SourceBuffer): Promise<void> =>
   new Promise((resolve, reject) => {
     buffer.onupdateend = () => resolve();
     buffer.onerror = () => reject(new Error('the browser could not read a part of the recording'));

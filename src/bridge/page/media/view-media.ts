@@ -9,7 +9,7 @@ export type ViewMedia = ReturnType<typeof createViewMedia>;
 
 /** What only the views of a classroom have: players, devices, and the place of the AI model. */
 export function createViewMedia({ invokeMethod }: EV2Client, data: PageData, port: PagePort) {
-  const host = { invokeMethod, switches: () => data.common.getGrayConfig(), port };
+  const host = { invokeMethod, getSwitches: () => data.common.getGrayConfig(), port };
   const secondGeneration = createPlayers(host, 2);
   const library = createAiLibrary({
     invokeMethod,
