@@ -60,11 +60,15 @@ export class AppConfig {
 
 export const studentAppConfig = AppConfig.getInstance();
 
-export function makeUserAgent(config: RuntimeConfig, engine: string, platform: NodeJS.Platform): string {
+export function makeUserAgent(
+  config: RuntimeConfig,
+  engineVersion: string,
+  platform: NodeJS.Platform,
+): string {
   const system = platform === 'darwin' ? 'Macintosh; Intel Mac OS X 10_15_7' : 'Windows NT 6.1; WOW64';
   const { appVersionCode, appVersion, appId } = config;
   return (
-    `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${engine} Safari/537.36 ` +
+    `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${engineVersion} Safari/537.36 ` +
     `V_elmora_vc/${appVersionCode} V_elmora_vcname/${appVersion} appId/${appId}`
   );
 }

@@ -2,12 +2,12 @@ import { basename } from 'node:path';
 import { application } from '../shell';
 import { runtimeConfig } from './runtime';
 
-const ownProgram = basename(process.execPath);
+const ownProgramName = basename(process.execPath);
 
 /** The client's main process in the system's list of processes. From a checkout, Node runs it. */
 export const PROCESS_NAME = application.isPackaged
   ? { windows: `${runtimeConfig.appExeName}.exe`, mac: runtimeConfig.appTitle }
-  : { windows: ownProgram, mac: ownProgram };
+  : { windows: ownProgramName, mac: ownProgramName };
 
 /** Application facts before the system has been looked at. */
 export const appInfoDefault = {

@@ -86,7 +86,7 @@ export interface RuntimeConfig {
 /** A development layout in which the configuration lies in the root folder itself. */
 export const isCoreConfigMode = process.env.QEL_CONFIG_MODE === 'core';
 
-const CONFIG_FILE = isCoreConfigMode ? 'runtime.json' : 'config/appConfig/runtime.json';
+const RELATIVE_CONFIG_PATH = isCoreConfigMode ? 'runtime.json' : 'config/appConfig/runtime.json';
 
 /** The application root: holds `static`, `dist-render`, `bridge-scripts` and the configuration. */
 export const PROJECT_PATH = process.env.VELMORA_APP_ROOT
@@ -95,14 +95,14 @@ export const PROJECT_PATH = process.env.VELMORA_APP_ROOT
 
 /** `VELMORA_RUNTIME_CONFIG` names another file: several clients with different settings share one build. */
 export const RUNTIME_CONFIG_PATH = resolve(
-  process.env.VELMORA_RUNTIME_CONFIG || join(PROJECT_PATH, CONFIG_FILE),
+  process.env.VELMORA_RUNTIME_CONFIG || join(PROJECT_PATH, RELATIVE_CONFIG_PATH),
 );
 
 /** The nearest folder above that has a configuration: the built client, or the source tree. */
 function findRoot(folder: string): string {
-  if (existsSync(join(folder, CONFIG_FILE))) return folder;
+  if (existsSync(join(folder, RELATIVE_CONFIG_PATH))) return folder;
   const parent = dirname(folder);
-  if (parent === folder) throw new Error(`No ${CONFIG_FILE} in any folder above the program.`);
+  if (parent === folder) throw new Error(`No ${RELATIVE_CONFIG_PATH} in any folder above the program.`);
   return findRoot(parent);
 }
 
@@ -125,7 +125,7 @@ export function readRuntimeConfig(): RuntimeConfig {
   return config;
 }
 
-const file = readConfigFile();
+const configFile = readConfigFile();
 export const runtimeConfig = readRuntimeConfig();
-export const endpoints: Endpoints = { ...DEFAULT_ENDPOINTS, ...file.endpoints };
-export const accessKeys: AccessKeys = { ...DEFAULT_KEYS, ...file.keys };
+export const endpoints: Endpoints = { ...DEFAULT_ENDPOINTS, ...configFile.endpoints };
+export const accessKeys: AccessKeys = { ...DEFAULT_KEYS, ...configFile.keys };

@@ -3,7 +3,7 @@ import { appState, STATE } from '../base/store/state-hub';
 import { createDeferred } from '../base/tools/deferred';
 import { OSKAL_KEY, VANTOR_KEY } from '../vocabulary';
 import { GrayControl } from './gray-control';
-import { signedInUser } from './service-request';
+import { getSignedInUid } from './service-request';
 import { VantorConfig } from './strategy-client';
 import { OskalConfig } from './switch-client';
 
@@ -24,7 +24,7 @@ class Store {
 type Answer = Record<string, unknown> | 'fail';
 
 let store: Store;
-let answers: { switches: Answer; settings: Record<string, Answer>; after?: Promise<void> };
+let answers: { switches: Answer; settings: Record<string, Answer>; heldUntil?: Promise<void> };
 let requests: { url: string; fields: [string, unknown][] }[];
 
 beforeEach(() => {
@@ -33,22 +33,22 @@ beforeEach(() => {
   requests = [];
 });
 
-const matched = (value: unknown) => ({ match: 1, val: JSON.stringify(value) });
+const matchedSwitch = (value: unknown) => ({ match: 1, val: JSON.stringify(value) });
 
 /** A run of the client over the store that earlier runs have left. */
-function startRun({ forced = {}, user = 'u1' } = {}) {
+function startRun({ forcedSwitches = {}, uid = 'u1' } = {}) {
   const post = async (url: string, form: FormData) => {
     requests.push({ url, fields: [...form] });
     const answer = url.includes('/vantor/') ? answers.settings[String(form.get('key'))] : answers.switches;
-    await answers.after;
+    await answers.heldUntil;
     if (answer === undefined || answer === 'fail') throw new Error('no answer');
     return { errNo: 0, data: answer };
   };
-  const uid = () => user;
+  const getUid = () => uid;
   const control = new GrayControl(
-    new OskalConfig({ store, post, uid, forced }),
-    new VantorConfig({ store, post, uid, cookie: () => 'RIROVO=a' }),
-    uid,
+    new OskalConfig({ store, post, getUid, forcedSwitches }),
+    new VantorConfig({ store, post, getUid, getCookie: () => 'RIROVO=a' }),
+    getUid,
   );
   control.setInitConfig();
   return control;
@@ -56,21 +56,21 @@ function startRun({ forced = {}, user = 'u1' } = {}) {
 
 test('only some gray switches keep their value after a restart', async () => {
   answers.switches = {
-    [OSKAL_KEY.PC_BW_MANAGER]: matched(1),
-    [OSKAL_KEY.PC_ZOZODAD_REFACTOR]: matched(1),
-    [OSKAL_KEY.DISABLED_AI]: matched(0),
+    [OSKAL_KEY.PC_BW_MANAGER]: matchedSwitch(1),
+    [OSKAL_KEY.PC_ZOZODAD_REFACTOR]: matchedSwitch(1),
+    [OSKAL_KEY.DISABLED_AI]: matchedSwitch(0),
   };
   await startRun().whenLogin('u1');
 
-  const next = startRun();
-  expect(next.queryGrayConfig(OSKAL_KEY.PC_BW_MANAGER)).toBe(1);
-  expect(next.queryGrayConfig(OSKAL_KEY.PC_ZOZODAD_REFACTOR)).toBeUndefined();
-  expect(next.queryGrayConfig(OSKAL_KEY.DISABLED_AI)).toBe(1);
+  const nextRun = startRun();
+  expect(nextRun.queryGrayConfig(OSKAL_KEY.PC_BW_MANAGER)).toBe(1);
+  expect(nextRun.queryGrayConfig(OSKAL_KEY.PC_ZOZODAD_REFACTOR)).toBeUndefined();
+  expect(nextRun.queryGrayConfig(OSKAL_KEY.DISABLED_AI)).toBe(1);
 });
 
 test.each([
-  ['a number', matched(2), 2],
-  ['a record', matched({ a: 1 }), { a: 1 }],
+  ['a number', matchedSwitch(2), 2],
+  ['a record', matchedSwitch({ a: 1 }), { a: 1 }],
   ['not for this user', { match: 0, val: '1' }, 0],
   ['missing', undefined, 0],
   ['no JSON', { match: 1, val: '{' }, 0],
@@ -97,31 +97,31 @@ test('a failed fetch changes nothing and is not repeated for the same user', asy
 
 test('an answer that comes late changes nothing for the student who has signed in since', async () => {
   const control = startRun();
-  const { promise: after, resolve: answer } = createDeferred();
-  const switches = (value: number) => ({
-    [OSKAL_KEY.DISABLED_AI]: matched(value),
-    [OSKAL_KEY.ZOZODAD_OPTIMIZE]: matched(value),
+  const { promise: heldUntil, resolve: releaseAnswer } = createDeferred();
+  const switchesWith = (value: number) => ({
+    [OSKAL_KEY.DISABLED_AI]: matchedSwitch(value),
+    [OSKAL_KEY.ZOZODAD_OPTIMIZE]: matchedSwitch(value),
   });
-  answers = { ...answers, switches: switches(0), after };
-  const late = control.whenLogin('u1');
-  answers = { ...answers, switches: switches(1), after: undefined };
+  answers = { ...answers, switches: switchesWith(0), heldUntil };
+  const lateLogin = control.whenLogin('u1');
+  answers = { ...answers, switches: switchesWith(1), heldUntil: undefined };
   await control.whenLogin('u2');
-  answer();
-  await late;
+  releaseAnswer();
+  await lateLogin;
   expect(control.queryGrayConfig(OSKAL_KEY.DISABLED_AI)).toBe(1);
   expect(control.queryGrayConfig(OSKAL_KEY.ZOZODAD_OPTIMIZE)).toMatchObject({ open: 1 });
 });
 
 test('a forced value wins over every other', async () => {
-  answers.switches = { [OSKAL_KEY.PC_BW_MANAGER]: matched(0) };
-  const control = startRun({ forced: { [OSKAL_KEY.PC_BW_MANAGER]: 7 } });
+  answers.switches = { [OSKAL_KEY.PC_BW_MANAGER]: matchedSwitch(0) };
+  const control = startRun({ forcedSwitches: { [OSKAL_KEY.PC_BW_MANAGER]: 7 } });
   await control.whenLogin('u1');
   expect(control.queryGrayConfig(OSKAL_KEY.PC_BW_MANAGER)).toBe(7);
   expect(store.get(`OSKAL_CONFIG.${OSKAL_KEY.PC_BW_MANAGER}`)).toBe(7);
 });
 
 test('all parts of the in-class optimisation are on if it is open, whatever the service says of them', async () => {
-  answers.switches = { [OSKAL_KEY.ZOZODAD_OPTIMIZE]: matched({ open: 1, preDownload: 0 }) };
+  answers.switches = { [OSKAL_KEY.ZOZODAD_OPTIMIZE]: matchedSwitch({ open: 1, preDownload: 0 }) };
   const control = startRun();
   await control.whenLogin('u1');
   const expected = { open: 1, cosCpy: 1, preDownload: 1, classStep: 1 };
@@ -160,13 +160,13 @@ test('one Vantor setting is read even if the other one is invalid', async () => 
 
 test('nothing is fetched before the first sign-in', async () => {
   expect(appState.getState(STATE.USER.UID)).toBe('0');
-  expect(signedInUser()).toBeUndefined();
-  await startRun({ user: '' }).whenReady();
+  expect(getSignedInUid()).toBeUndefined();
+  await startRun({ uid: '' }).whenReady();
   expect(requests).toEqual([]);
 });
 
 test('queryConfigFromOskal fetches a single switch, converts it with resultHandle, and stores it', async () => {
-  answers.switches = { extra: matched(5) };
+  answers.switches = { extra: matchedSwitch(5) };
   const control = startRun();
   const resultHandle = (data?: Record<string, unknown>) => (data?.extra as { val: string } | undefined)?.val;
   expect(await control.queryConfigFromOskal({ queryKey: 'extra', resultHandle })).toBe('5');

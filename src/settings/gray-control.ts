@@ -4,12 +4,12 @@ import { GrayControlLog } from '../base/log/logger';
 import { isMac } from '../base/tools/environment';
 import { runtimeConfig } from '../config';
 import { OSKAL_KEY, ZOZODAD_OPTIMIZE_DEFAULT_CONFIG } from '../vocabulary';
-import { type OneKeyQuery, signedInUser } from './service-request';
+import { getSignedInUid, type OneKeyQuery } from './service-request';
 import { type VantorConfig, vantorConfig } from './strategy-client';
 import { type OskalConfig, oskalConfig, type SwitchQuery } from './switch-client';
 import {
   ALL_VANTOR_KEY_DEFAULT_CONFIG,
-  defaultSwitches,
+  createDefaultSwitches,
   OSKAL_CACHED_LAST_CONFIG_KEY,
   OSKAL_CONFIG_APP_READY_KEY,
   OSKAL_CONFIG_GOCLASS_KEY,
@@ -27,14 +27,14 @@ export interface InitConfig {
 export class GrayControl {
   private initConfig: InitConfig = { oskal: {}, vantor: {} };
   /** The student whose switches are in force, until another one signs in. */
-  private handledUser: unknown;
+  private handledUid: unknown;
   /** Lessons whose switches were requested for this student. That is done once for each lesson, even if it fails. */
-  private readonly handledLessons = new Set<unknown>();
+  private readonly handledLessonIds = new Set<unknown>();
 
   constructor(
     private readonly oskal: OskalConfig,
     private readonly vantor: VantorConfig,
-    private readonly signedInUser: () => unknown,
+    private readonly getSignedInUid: () => unknown,
   ) {}
 
   /** Start values of this run; called before anything queries a switch. */
@@ -43,7 +43,7 @@ export class GrayControl {
       OSKAL_CACHED_LAST_CONFIG_KEY.map(key => [key, this.queryGrayConfig(key)]),
     );
     this.initConfig = {
-      oskal: { ...defaultSwitches(isMac), ...recoveredSwitches },
+      oskal: { ...createDefaultSwitches(isMac), ...recoveredSwitches },
       vantor: ALL_VANTOR_KEY_DEFAULT_CONFIG,
     };
     this.initGrayConfig(this.initConfig.oskal);
@@ -91,7 +91,7 @@ export class GrayControl {
   async whenReady(): Promise<void> {
     const switches = await this.oskal._queryByKeys(
       OSKAL_CONFIG_APP_READY_KEY,
-      this.queryFor(this.signedInUser()),
+      this.createQuery(this.getSignedInUid()),
     );
     const settings = await this.vantor._whenReady(VANTOR_CONFIG_READY_KEY);
     GrayControlLog.debug(
@@ -102,11 +102,11 @@ export class GrayControl {
   }
 
   async whenLogin(uid: unknown): Promise<void> {
-    if (!uid || this.handledUser === uid) return;
-    this.handledUser = uid;
-    this.handledLessons.clear();
-    const switches = await this.oskal._queryByKeys(OSKAL_CONFIG_LOGIN_KEY, this.queryFor(uid));
-    if (this.handledUser !== uid) return;
+    if (!uid || this.handledUid === uid) return;
+    this.handledUid = uid;
+    this.handledLessonIds.clear();
+    const switches = await this.oskal._queryByKeys(OSKAL_CONFIG_LOGIN_KEY, this.createQuery(uid));
+    if (this.handledUid !== uid) return;
     const open = switches[OSKAL_KEY.ZOZODAD_OPTIMIZE] ? 1 : 0;
     this.cacheGrayConfig({ [OSKAL_KEY.ZOZODAD_OPTIMIZE]: { open, ...ZOZODAD_OPTIMIZE_DEFAULT_CONFIG } });
     const settings = await this.vantor._whenLogin(VANTOR_CONFIG_LOGIN_KEY, uid);
@@ -114,9 +114,9 @@ export class GrayControl {
   }
 
   async whenGoClass(lessonId: unknown): Promise<void> {
-    if (!lessonId || this.handledLessons.has(lessonId)) return;
-    this.handledLessons.add(lessonId);
-    const query = { ...this.queryFor(this.signedInUser()), lessonId };
+    if (!lessonId || this.handledLessonIds.has(lessonId)) return;
+    this.handledLessonIds.add(lessonId);
+    const query = { ...this.createQuery(this.getSignedInUid()), lessonId };
     const switches = await this.oskal._queryByKeys(OSKAL_CONFIG_GOCLASS_KEY, query);
     GrayControlLog.debug('GrayControl goClass query success lessonId=', lessonId, JSON.stringify(switches));
   }
@@ -129,10 +129,10 @@ export class GrayControl {
     return this.vantor.queryConfigFromVantor(query);
   }
 
-  private queryFor(uid: unknown): SwitchQuery {
+  private createQuery(uid: unknown): SwitchQuery {
     const { appOs, appVersionCode, appId } = runtimeConfig;
     return { uid, os: appOs, vc: appVersionCode, appId };
   }
 }
 
-export const grayControl = new GrayControl(oskalConfig, vantorConfig, signedInUser);
+export const grayControl = new GrayControl(oskalConfig, vantorConfig, getSignedInUid);

@@ -10,7 +10,7 @@ export interface ServiceAnswer {
   data?: Record<string, unknown>;
 }
 
-/** Completes with the answer's JSON body; fails when there is none. */
+/** Resolves to the answer's parsed JSON body, and rejects if there is none. */
 export type PostForJson = (url: string, form: FormData, headers?: Record<string, string>) => Promise<unknown>;
 
 export const postForJson: PostForJson = async (url, form, headers = {}) => {
@@ -18,7 +18,7 @@ export const postForJson: PostForJson = async (url, form, headers = {}) => {
   return JSON.parse(await response.text());
 };
 
-/** Always completes: `null` when there was no answer that can be read. */
+/** Never rejects: resolves to `null` if there is no answer that can be read. */
 export async function requestService(
   sendRequest: () => Promise<unknown>,
   failureText: string,
@@ -38,7 +38,7 @@ export async function requestService(
 }
 
 /** Id of the student. Until the first sign-in of a run it is that of the last run. The state hub has "0" for nobody. */
-export function signedInUser(): string | number | undefined {
+export function getSignedInUid(): string | number | undefined {
   const uid = appState.getState(STATE.USER.UID);
   return String(uid) === '0' ? undefined : uid;
 }

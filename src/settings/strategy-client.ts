@@ -8,25 +8,25 @@ import { apis } from '../config';
 import { LocalDataKey, VANTOR_KEY } from '../vocabulary';
 import {
   formOf,
+  getSignedInUid,
   type OneKeyQuery,
   type PostForJson,
   postForJson,
   requestService,
   type ServiceAnswer,
   settleQuery,
-  signedInUser,
 } from './service-request';
 import { ALL_VANTOR_KEY_DEFAULT_CONFIG } from './switch-tables';
 
-const REQUEST_FAILED = "[baseVantorRequest][策略开关]请求错误',";
+const REQUEST_FAILURE_TEXT = "[baseVantorRequest][策略开关]请求错误',";
 
 type Settings = Record<string, unknown>;
 
-export interface StrategyClientNeeds {
+export interface StrategyClientDependencies {
   store: { get(key: string): unknown; set(key: string, value: unknown): void };
   post: PostForJson;
-  uid(): unknown;
-  cookie(): string;
+  getUid(): unknown;
+  getCookie(): string;
 }
 
 /** How the answered value becomes the setting, and how a failure is logged. */
@@ -45,15 +45,15 @@ const FETCHED_SETTINGS: Record<string, { read(val: unknown): unknown; failureTex
 export class VantorConfig {
   private readonly table = new Map<string, unknown>();
 
-  constructor(private readonly needs: StrategyClientNeeds) {}
+  constructor(private readonly dependencies: StrategyClientDependencies) {}
 
   _queryVantorConfig(key: string): unknown {
-    return this.table.get(key) || this.needs.store.get(`${LocalDataKey.VANTOR_CONFIG}.${key}`);
+    return this.table.get(key) || this.dependencies.store.get(`${LocalDataKey.VANTOR_CONFIG}.${key}`);
   }
 
   /** `init` replaces the stored record; otherwise the values are laid over it. */
   _cacheVantorConfig(result: Settings, init = false): void {
-    const { store } = this.needs;
+    const { store } = this.dependencies;
     const settings = init ? result : { ...recordOf(store.get(LocalDataKey.VANTOR_CONFIG)), ...result };
     if (init) GrayControlLog.debug('[VANTOR_CONFIG] 更新配置信息: INIT', JSON.stringify(settings));
     else GrayControlLog.info('[VANTOR_CONFIG] 更新配置信息:', JSON.stringify(settings));
@@ -92,13 +92,13 @@ export class VantorConfig {
   }
 
   baseVantorRequest(form: FormData): Promise<ServiceAnswer | null> {
-    const cookie = this.needs.cookie();
+    const cookie = this.dependencies.getCookie();
     const headers: Record<string, string> = cookie ? { Cookie: cookie } : {};
-    return requestService(() => this.needs.post(apis.vantorApi, form, headers), REQUEST_FAILED);
+    return requestService(() => this.dependencies.post(apis.vantorApi, form, headers), REQUEST_FAILURE_TEXT);
   }
 
   _getUID(): unknown {
-    const uid = this.needs.uid();
+    const uid = this.dependencies.getUid();
     if (!uid) GrayControlLog.info('[vantor][策略开关] no uid');
     return uid;
   }
@@ -124,6 +124,6 @@ function recordOf(value: unknown): Settings {
 export const vantorConfig = new VantorConfig({
   store: localData,
   post: postForJson,
-  uid: signedInUser,
-  cookie: () => String(appState.getState(STATE.USER.COOKIE) ?? ''),
+  getUid: getSignedInUid,
+  getCookie: () => String(appState.getState(STATE.USER.COOKIE) ?? ''),
 });

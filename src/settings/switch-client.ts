@@ -7,19 +7,19 @@ import { LocalDataKey, OSKAL_KEY } from '../vocabulary';
 import { parseJson } from '../vocabulary/parse-json';
 import {
   formOf,
+  getSignedInUid,
   type OneKeyQuery,
   type PostForJson,
   postForJson,
   requestService,
   type ServiceAnswer,
   settleQuery,
-  signedInUser,
 } from './service-request';
 import type { SwitchTable } from './switch-tables';
 
-const REQUEST_FAILED = "[baseOskulRequest][策略开关]请求错误',";
+const REQUEST_FAILURE_TEXT = "[baseOskulRequest][策略开关]请求错误',";
 
-/** Sent after the asked names, in this order. */
+/** What a request says after the names of the switches, in this order. */
 export interface SwitchQuery {
   uid: unknown;
   os?: unknown;
@@ -28,25 +28,25 @@ export interface SwitchQuery {
   lessonId?: unknown;
 }
 
-export interface SwitchClientNeeds {
+export interface SwitchClientDependencies {
   store: { get(key: string): unknown; set(key: string, value: unknown): void };
   post: PostForJson;
-  uid(): unknown;
-  forced: SwitchTable;
+  getUid(): unknown;
+  forcedSwitches: SwitchTable;
 }
 
 export class OskalConfig {
   private table: SwitchTable = {};
-  /** Whose switches were asked for last. */
-  private student = '';
+  /** The student whose switches were requested last. */
+  private lastUid = '';
 
-  constructor(private readonly needs: SwitchClientNeeds) {}
+  constructor(private readonly dependencies: SwitchClientDependencies) {}
 
   _queryGrayConfig(key: string): unknown {
-    const { forced, store } = this.needs;
-    if (Object.hasOwn(forced, key)) {
-      GrayControlLog.info('[OSKAL_CONFIG] 强制配置开关', key, forced[key]);
-      return forced[key];
+    const { forcedSwitches, store } = this.dependencies;
+    if (Object.hasOwn(forcedSwitches, key)) {
+      GrayControlLog.info('[OSKAL_CONFIG] 强制配置开关', key, forcedSwitches[key]);
+      return forcedSwitches[key];
     }
     if (Object.hasOwn(this.table, key) && this.table[key] !== undefined) return this.table[key];
     return store.get(memberKey(key));
@@ -63,14 +63,14 @@ export class OskalConfig {
       GrayControlLog.info('[_queryByKeys][策略开关] no uid', fields.uid, '不发起请求');
       return {};
     }
-    const student = String(fields.uid);
-    this.student = student;
+    const uid = String(fields.uid);
+    this.lastUid = uid;
     try {
       const answer = await this.baseOskalRequest(this.makeFormOptions(keys, fields));
       GrayControlLog.debug('oskalConfig ', keys);
       const data = answer?.data;
       // Another student may have signed in meanwhile.
-      if (!data || this.student !== student) return {};
+      if (!data || this.lastUid !== uid) return {};
       GrayControlLog.info('[_queryByKeys][策略开关] 接口数据返回', JSON.stringify(data));
       const values = Object.fromEntries(keys.map(key => [key, this._parseData(data[key])]));
       this._cacheGrayConfig(values);
@@ -95,7 +95,7 @@ export class OskalConfig {
 
   baseOskalRequest(form: FormData): Promise<ServiceAnswer | null> {
     const url = `${runtimeConfig.appHost}${apis.oskulApi}`;
-    return requestService(() => this.needs.post(url, form), REQUEST_FAILED);
+    return requestService(() => this.dependencies.post(url, form), REQUEST_FAILURE_TEXT);
   }
 
   makeFormOptions(keys: readonly string[], fields: SwitchQuery): FormData {
@@ -120,31 +120,31 @@ export class OskalConfig {
   /** Pages of the service still read the older names. */
   cacheOldVersion(table: SwitchTable): void {
     GrayControlLog.debug('cacheOldVersion：', JSON.stringify(table));
-    this.needs.store.set(LocalDataKey.GRAY_CONFIG, legacyRecord(table));
+    this.dependencies.store.set(LocalDataKey.GRAY_CONFIG, toLegacyRecord(table));
   }
 
   getUid(): unknown {
-    const uid = this.needs.uid();
+    const uid = this.dependencies.getUid();
     if (!uid) GrayControlLog.info('[策略开关] no uid');
     return uid;
   }
 
   private seed(result: SwitchTable): void {
-    const { forced, store } = this.needs;
-    this.table = { ...result, ...forced };
+    const { forcedSwitches, store } = this.dependencies;
+    this.table = { ...result, ...forcedSwitches };
     store.set(LocalDataKey.OSKAL_CONFIG, this.table);
     GrayControlLog.debug('[OSKAL_CONFIG] 更新配置信息 INIT', JSON.stringify(result));
-    if (Object.keys(forced).length > 0) {
-      GrayControlLog.info('[OSKAL_CONFIG] 强制配置开关', JSON.stringify(forced));
+    if (Object.keys(forcedSwitches).length > 0) {
+      GrayControlLog.info('[OSKAL_CONFIG] 强制配置开关', JSON.stringify(forcedSwitches));
     }
   }
 
   private update(result: SwitchTable): void {
-    const { forced, store } = this.needs;
+    const { forcedSwitches, store } = this.dependencies;
     const changed = this.findUpdateData(this.table, result);
     const names = Object.keys(changed);
     if (names.length === 0) return;
-    this.table = { ...this.table, ...changed, ...forced };
+    this.table = { ...this.table, ...changed, ...forcedSwitches };
     for (const name of names) store.set(memberKey(name), this.table[name]);
     GrayControlLog.info('[OSKAL_CONFIG] 更新配置信息', JSON.stringify(changed));
     this.cacheOldVersion(this.table);
@@ -155,7 +155,7 @@ function memberKey(name: string): string {
   return `${LocalDataKey.OSKAL_CONFIG}.${name}`;
 }
 
-function legacyRecord(table: SwitchTable): SwitchTable {
+function toLegacyRecord(table: SwitchTable): SwitchTable {
   return {
     pc_newtheme_api: table[OSKAL_KEY.PC_NEWTHEME_API],
     pc_is_support_spk: table[OSKAL_KEY.PC_IS_SUPPORT_SPK],
@@ -180,6 +180,6 @@ function legacyRecord(table: SwitchTable): SwitchTable {
 export const oskalConfig = new OskalConfig({
   store: localData,
   post: postForJson,
-  uid: signedInUser,
-  forced: runtimeConfig.oskal_force ?? {},
+  getUid: getSignedInUid,
+  forcedSwitches: runtimeConfig.oskal_force ?? {},
 });

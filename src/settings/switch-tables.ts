@@ -10,7 +10,7 @@ import {
 export type SwitchTable = Record<string, unknown>;
 
 /** A switch that is in none of the lists of keys below keeps its default, unless a one-key query asks for it. */
-export function defaultSwitches(isMac: boolean): SwitchTable {
+export function createDefaultSwitches(isMac: boolean): SwitchTable {
   return {
     [OSKAL_KEY.RUST]: 0,
     [OSKAL_KEY.PC_BW_MANAGER]: 0,
