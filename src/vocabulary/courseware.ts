@@ -129,14 +129,14 @@ export const DownloadErrorEnum = {
 } as const;
 export type DownloadErrorCode = ValueOf<typeof DownloadErrorEnum>;
 
-const UNSTABLE = '下载失败，网络不稳定，尝试更换网络重试吧～';
+const UNSTABLE_NETWORK_TEXT = '下载失败，网络不稳定，尝试更换网络重试吧～';
 
 /** Texts for the student. */
 export const DownloadErrorMsgEnum = {
-  DownloadError: UNSTABLE,
+  DownloadError: UNSTABLE_NETWORK_TEXT,
   UNZipError: '解压失败，请重试～',
   DISKError: '下载失败，存储空间不足，释放空间后重试吧～',
-  NetWorkError: UNSTABLE,
+  NetWorkError: UNSTABLE_NETWORK_TEXT,
   ProgramError: '下载失败，程序存在错误，请重试～',
   UnzipDiskError: '解压失败，存储空间不足，释放空间后重试吧～',
 } as const;
@@ -148,7 +148,7 @@ export const lectureErrorTypeMsg: Readonly<Record<string, string>> = {
       text,
     ]),
   ),
-  [DownloadErrorEnum.ResourceError]: UNSTABLE,
+  [DownloadErrorEnum.ResourceError]: UNSTABLE_NETWORK_TEXT,
 };
 
 /** Events of a courseware run. Runs send neither `startDownload` nor `unzipError`, but receivers know them. */

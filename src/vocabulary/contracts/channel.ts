@@ -52,23 +52,23 @@ export type Right =
  * `['cookie']`, which doesn't equal 'cookie' but finds the same entry of a record.
  */
 // biome-ignore lint/suspicious/noExplicitAny: the parameters of any function
-export type TargetReaders<Of extends AnyFunction = (...args: any[]) => unknown> = {
-  readonly [Name in Right]?: (...args: Parameters<Of>) => unknown[];
+export type TargetReaders<Call extends AnyFunction = (...args: any[]) => unknown> = {
+  readonly [Name in Right]?: (...args: Parameters<Call>) => unknown[];
 };
 
-export interface Channel<K extends Kind = Kind, Of extends AnyFunction = AnyFunction> {
+export interface Channel<K extends Kind = Kind, Call extends AnyFunction = AnyFunction> {
   readonly kind: K;
   readonly action: ActionKind;
   readonly targets?: TargetReaders;
   /** For the types alone: there never is a value. */
-  readonly shape?: Of;
+  readonly shape?: Call;
 }
 
 export type Channels = Readonly<Record<string, Channel>>;
 
 const rowOf =
   <K extends Kind>(kind: K, action: ActionKind) =>
-  <Of extends AnyFunction>(targets?: TargetReaders<Of>): Channel<K, Of> => ({ kind, action, targets });
+  <Call extends AnyFunction>(targets?: TargetReaders<Call>): Channel<K, Call> => ({ kind, action, targets });
 
 /**
  * Makes the rows of a table: `request<(path: string) => number>()`. What a message's function returns is pushed back
@@ -94,21 +94,21 @@ export function prefixed<const Prefix extends string, Table extends object>(
 }
 
 /** The arguments that the page sends on a channel. */
-export type ArgumentsOf<C> = C extends Channel<Kind, infer Of> ? Parameters<Of> : never;
+export type ArgumentsOf<C> = C extends Channel<Kind, infer Call> ? Parameters<Call> : never;
 /** The answer that the page gets on a channel. */
-export type AnswerOf<C> = C extends Channel<Kind, infer Of> ? ReturnType<Of> : never;
+export type AnswerOf<C> = C extends Channel<Kind, infer Call> ? ReturnType<Call> : never;
 /** The names of a table's channels of one kind. */
 export type NamesOf<Table extends Channels, K extends Kind> = {
   [Name in keyof Table & string]: Table[Name] extends Channel<K> ? Name : never;
 }[keyof Table & string];
 
-type Pushes<Of> = { [Name in keyof Of]: AnyFunction };
+type Pushes<Table> = { [Name in keyof Table]: AnyFunction };
 
-/** A page to which the main process pushes messages. `Of` has a function type for each channel's arguments. */
-export interface PushTarget<Of extends Pushes<Of>> {
-  send<Name extends keyof Of & string>(channel: Name, ...values: Parameters<Of[Name]>): void;
+/** A page to which the main process pushes messages. `Table` has a function type for each channel's arguments. */
+export interface PushTarget<Table extends Pushes<Table>> {
+  send<Name extends keyof Table & string>(channel: Name, ...values: Parameters<Table[Name]>): void;
 }
 /** The page's end, which listens for these pushed messages. */
-export interface PushSource<Of extends Pushes<Of>> {
-  on<Name extends keyof Of & string>(channel: Name, listener: Of[Name]): () => void;
+export interface PushSource<Table extends Pushes<Table>> {
+  on<Name extends keyof Table & string>(channel: Name, listener: Table[Name]): () => void;
 }

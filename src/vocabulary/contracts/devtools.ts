@@ -8,7 +8,7 @@ interface Question {
   __callback__?: string;
 }
 /** A view, by the id of its page. */
-interface OfView {
+interface ViewReference {
   id: number;
 }
 
@@ -24,11 +24,11 @@ export const debugMessages = prefixed('debug:', {
   getCurrentBw: message<(question: Question) => Partial<TargetWindowInfo>>(),
   getCurrentBv: message<(question: Question) => TargetViewInfo[]>(),
   toggleBwDevTool: message<() => void>(),
-  toggleBvDevTool: message<(view: OfView) => void>(),
-  setTop: message<(view: OfView) => void>(),
-  setBounds: message<(view: OfView & { bounds: ViewBounds }) => void>(),
-  removeBv: message<(view: OfView) => void>(),
-  addBv: message<(view: OfView) => void>(),
+  toggleBvDevTool: message<(view: ViewReference) => void>(),
+  setTop: message<(view: ViewReference) => void>(),
+  setBounds: message<(view: ViewReference & { bounds: ViewBounds }) => void>(),
+  removeBv: message<(view: ViewReference) => void>(),
+  addBv: message<(view: ViewReference) => void>(),
   openPath: message<(place: DebugPlace) => void>(),
   closeSelf: message<() => void>(),
   collect_perf: message<(command: { type: CollectionCommand }) => void>(),

@@ -10,7 +10,7 @@ export type CallExample = readonly [
   answer?: DacetClientListenMethod,
 ];
 
-const PICTURE = 'data:image/png;base64,aGVsbG8=';
+const PICTURE_URL = 'data:image/png;base64,aGVsbG8=';
 
 /** `folder` must be one in which pages may read and write files. */
 export const answeredCalls = (folder: string, isIsolated = true): CallExample[] => [
@@ -31,8 +31,8 @@ export const answeredCalls = (folder: string, isIsolated = true): CallExample[] 
   ['ScreenShot', [`${folder}/page.jpg`, 94, 0, 200, 300], 'RetScreenShot'],
   ['StartUpload', [`${folder}/page.jpg`], 'RetUpload'],
   ['UploadFile', [`${folder}/page.jpg`, 'picture'], 'RetUploadFile'],
-  ['uploadPhotoToCDN', [PICTURE], 'RetUploadPhotoToCDN'],
-  ['savePic', [PICTURE, `${folder}/saved.png`], 'RetSavePic'],
+  ['uploadPhotoToCDN', [PICTURE_URL], 'RetUploadPhotoToCDN'],
+  ['savePic', [PICTURE_URL, `${folder}/saved.png`], 'RetSavePic'],
   ['DeletePic', [`${folder}/saved.png`], 'RetDeletePic'],
   ['startUpdate', [], 'UpdateDir'],
   ['GetTestAudioFile', [], 'RetTestAudioFile'],

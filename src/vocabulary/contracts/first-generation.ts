@@ -138,8 +138,8 @@ interface BusRequest<Method, Data = unknown> {
 }
 
 type FileOperation = (params: FileParams) => unknown;
-const reading = filing.message<FileOperation>({ reads: ({ path }) => [path] });
-const changing = filing.message<FileOperation>({ changes: ({ path }) => [path] });
+const readingOperation = filing.message<FileOperation>({ reads: ({ path }) => [path] });
+const changingOperation = filing.message<FileOperation>({ changes: ({ path }) => [path] });
 
 export const busFileMethods: Readonly<Record<FILE_METHOD, Channel>> = {
   /** Only the student decides where pictures and lessons are kept, and which lessons are deleted. */
@@ -148,16 +148,16 @@ export const busFileMethods: Readonly<Record<FILE_METHOD, Channel>> = {
   getDir: filing.message(),
   getPcPathConfig: filing.message(),
   getLectureTotalCache: filing.message(),
-  checkDiskSpace: reading,
-  openDir: reading,
-  readFile: reading,
-  exists: reading,
-  listDir: reading,
+  checkDiskSpace: readingOperation,
+  openDir: readingOperation,
+  readFile: readingOperation,
+  exists: readingOperation,
+  listDir: readingOperation,
   createDir: filing.message<FileOperation>({
     changes: ({ path }) => [path],
     replaces: ({ path, config }) => [config?.empty && path],
   }),
-  writeFile: changing,
+  writeFile: changingOperation,
   deleteFile: filing.message<FileOperation>({ replaces: ({ path }) => [path] }),
 };
 

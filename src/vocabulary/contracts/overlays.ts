@@ -53,5 +53,5 @@ export const dialogMessages = {
 
 /** To the page that asked for the dialog. */
 export interface DialogPushes {
-  renderUIDialogOnClick(button: IpcRenderUIDialogEvent, dialog: number): void;
+  renderUIDialogOnClick(button: IpcRenderUIDialogEvent, dialogId: number): void;
 }

@@ -70,7 +70,7 @@ export const windowRequests = {
 };
 
 /** Keys of the in-memory state that hold the student's session. "user." reads all entries that begin with it. */
-const SESSION = ['cookie', 'user.cookie', 'user.'];
+const SESSION_KEYS = ['cookie', 'user.cookie', 'user.'];
 
 /** What `EV2ExecuteMethod` carries out by name. */
 export type ExecutedMethod =
@@ -108,7 +108,7 @@ export const systemRequests = {
   EV2GetBaseOrigin: request<() => Answer<string>>(),
   GetPCPathConfig: request<() => Answer<Record<string, string>>>(),
   PCGetMemoryData: request<(entry: { key: string }) => Answer<unknown>>({
-    asks: ({ key }) => [SESSION.includes(String(key)) && 'acting'],
+    asks: ({ key }) => [SESSION_KEYS.includes(String(key)) && 'acting'],
   }),
   PCSetMemoryData: request<(entry: { key: string; value: unknown }) => Answer<0 | ''>>({
     remembers: ({ key }) => [key],
@@ -182,7 +182,7 @@ export interface TextReading {
 export type ProgramRequest = string | { cmd: string; args?: string[]; options?: object };
 
 /** `fileName` may lead into a subfolder. If it is missing, the client makes up a name. */
-const pictureFile = ({ saveTo, fileName }: PictureTarget) => [saveTo && `${saveTo}/${fileName || 'picture'}`];
+const picturePath = ({ saveTo, fileName }: PictureTarget) => [saveTo && `${saveTo}/${fileName || 'picture'}`];
 
 export const fileRequests = {
   /**
@@ -195,11 +195,11 @@ export const fileRequests = {
     asks: ({ file }) => [!String(file).startsWith('blob:') && 'acting'],
   }),
   EV2ScreenShot: filing.request<(options: Options<ScreenShotRequest>) => ScreenShotAnswer>({
-    changes: pictureFile,
+    changes: picturePath,
   }),
   EV2SaveImg: filing.request<
     (picture: PictureTarget & { data: string }) => Answer<{ filePath: string; base64: string }>
-  >({ changes: pictureFile }),
+  >({ changes: picturePath }),
   EV2GetScreenShotPath: request<() => Answer<string>>(),
   EV2DeletePic: filing.request<(options: Options<{ path: string }>) => Answer>({
     changes: ({ path }) => [path],
