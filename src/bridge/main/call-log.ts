@@ -4,8 +4,8 @@ import { IpcLog } from '../../base/log/logger';
 export interface CallTexts {
   /** First item of every line. */
   readonly mark?: string;
-  readonly begin: Readonly<Record<string, string>>;
-  readonly end?: Readonly<Record<string, { done?: string; failed?: string }>>;
+  readonly beginTexts: Readonly<Record<string, string>>;
+  readonly endTexts?: Readonly<Record<string, { done?: string; failed?: string }>>;
 }
 
 /** Methods without a text are not logged: they speak for themselves, or their calls hold secrets. */
@@ -41,7 +41,7 @@ const PICTURE_SENT = { done: 'UploadPhotoToCDN 上传图片成功' };
 /** Calls of pages without isolation. */
 export const DELEGATE_TEXTS: CallTexts = {
   mark: 'v1',
-  begin: {
+  beginTexts: {
     ...COMMON_BEGIN_TEXTS,
     Max: 'Max:Max',
     EyeproMode: 'EyeproMode护眼:',
@@ -58,7 +58,7 @@ export const DELEGATE_TEXTS: CallTexts = {
     upLoadPerformanceLog: '[IPC-性能上报]',
     SetTargetOrigin: '设置远端目标地址',
   },
-  end: {
+  endTexts: {
     uploadPhotoToCDN: PICTURE_SENT,
     UploadFile: { done: '文件上传成功', failed: '文件上传失败' },
     StartUpload: { done: '标记图片上传成功', failed: '标记图片上传失败' },
@@ -70,7 +70,7 @@ export const DELEGATE_TEXTS: CallTexts = {
 
 /** Calls of isolated pages. */
 export const ISOLATED_TEXTS: CallTexts = {
-  begin: {
+  beginTexts: {
     ...COMMON_BEGIN_TEXTS,
     onDragAreaMouse: '课前拖动窗口',
     AppLoadFail: '课前窗口加载失败',
@@ -95,7 +95,7 @@ export const ISOLATED_TEXTS: CallTexts = {
     FileDelete: '调用了fileDelete Action',
     PathChildren: '调用了pathChildren Action',
   },
-  end: {
+  endTexts: {
     uploadPhotoToCDN: PICTURE_SENT,
     ScreenShot: { failed: '课前截图失败' },
     UploadFile: { done: '课前上传文件成功', failed: '课前上传文件失败' },
@@ -103,20 +103,20 @@ export const ISOLATED_TEXTS: CallTexts = {
   },
 };
 
-export function logBegin({ mark, begin }: CallTexts, name: string, args: readonly unknown[]): void {
-  const text = begin[name];
+export function logBegin({ mark, beginTexts }: CallTexts, name: string, args: readonly unknown[]): void {
+  const text = beginTexts[name];
   if (text)
     IpcLog.info(...toList(mark), text, ...(METHODS_WITH_PAGE_DATA.has(name) ? [] : args.filter(isShort)));
 }
 
-export function logDone({ mark, end }: CallTexts, name: string): void {
-  const text = end?.[name]?.done;
+export function logDone({ mark, endTexts }: CallTexts, name: string): void {
+  const text = endTexts?.[name]?.done;
   if (text) IpcLog.info(...toList(mark), text);
 }
 
-export function logFailure({ mark, end }: CallTexts, name: string, error: unknown): void {
+export function logFailure({ mark, endTexts }: CallTexts, name: string, error: unknown): void {
   const { name: errorName, message, stack } = error instanceof Error ? error : new Error(String(error));
-  const text = end?.[name]?.failed;
+  const text = endTexts?.[name]?.failed;
   if (text) IpcLog.error(...toList(mark), text, message);
   else {
     IpcLog.error(

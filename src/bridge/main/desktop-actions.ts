@@ -21,23 +21,15 @@ function mayOpen(event: MessageEvent, target: string): boolean {
 }
 
 /** A web address opens in the browser, a file or folder with its own application. */
-export async function openTarget(
-  event: MessageEvent,
-  target: string,
-  webAddressPattern: RegExp,
-): Promise<void> {
+export async function openTarget(event: MessageEvent, target: string, webPattern: RegExp): Promise<void> {
   if (!mayOpen(event, target)) return;
-  if (WEB_ADDRESS.test(target) || webAddressPattern.test(target)) await desktop.openExternal(target);
+  if (WEB_ADDRESS.test(target) || webPattern.test(target)) await desktop.openExternal(target);
   else await desktop.openPath(normalize(target));
 }
 
 /** A web address opens in the browser, a file is shown in its folder. */
-export async function showTarget(
-  event: MessageEvent,
-  target: string,
-  webAddressPattern: RegExp,
-): Promise<void> {
+export async function showTarget(event: MessageEvent, target: string, webPattern: RegExp): Promise<void> {
   if (!mayOpen(event, target)) return;
-  if (WEB_ADDRESS.test(target) || webAddressPattern.test(target)) await desktop.openExternal(target);
+  if (WEB_ADDRESS.test(target) || webPattern.test(target)) await desktop.openExternal(target);
   else desktop.showItemInFolder(normalize(target));
 }

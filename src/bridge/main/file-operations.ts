@@ -50,14 +50,14 @@ const commonOperations = {
     answerWithCode('removeLecture', {}, () => removeLessons(String(uid), fileList ?? [])),
 } satisfies Partial<FileOperations>;
 
-const openDir =
+const createOpenDir =
   (title: string): FileOperations['openDir'] =>
   ({ path }) =>
     answerWithCode('openDir', { path }, async () => ({ path: (await chooseFolder(title, path)) ?? path }));
 
 export const isolatedFileOperations: FileOperations = {
   ...commonOperations,
-  openDir: openDir('选择一个文件夹'),
+  openDir: createOpenDir('选择一个文件夹'),
   getDir: async ({ type = '' }) => {
     const { code, name, data } = await filePathManager.getPath(type);
     return { code, name, data: code === 200 ? data : { path: null } };
@@ -86,7 +86,7 @@ export const isolatedFileOperations: FileOperations = {
 
 export const busFileOperations: FileOperations = {
   ...commonOperations,
-  openDir: openDir('请选择一个文件夹'),
+  openDir: createOpenDir('请选择一个文件夹'),
   getDir: async ({ type = '' }) => ({ ...(await filePathManager.getPath(type)) }),
   getPcPathConfig: async () => ({ name: 'getPcPathConfig', data: getAllPathConfig() }),
   createDir: async ({ path, config }) => ({ name: 'createDir', data: await dir(path, config) }),

@@ -16,7 +16,7 @@ import { doubleCloudCore } from '../../../network';
 import type { ExecutedMethod } from '../../../vocabulary/contracts/second-generation';
 
 /** The theme of the room itself. */
-const ROOM_THEME = 11;
+const ROOM_THEME_TYPE = 11;
 
 interface ThemeRequest {
   fileName: string;
@@ -38,9 +38,9 @@ const methods = {
 
   getOfflineThemeFile: ({ fileName, path }: { fileName: string; path: string }) =>
     theme._getOfflineThemeFile(fileName, path),
-  getThemePathById: ({ sourceType = ROOM_THEME, primaryKey }: ThemeRequest) =>
+  getThemePathById: ({ sourceType = ROOM_THEME_TYPE, primaryKey }: ThemeRequest) =>
     theme._getThemePath(sourceType, primaryKey),
-  getThemeFileById: ({ fileName, sourceType = ROOM_THEME, primaryKey }: ThemeRequest) =>
+  getThemeFileById: ({ fileName, sourceType = ROOM_THEME_TYPE, primaryKey }: ThemeRequest) =>
     theme._getThemeFileById(fileName, sourceType, primaryKey),
   getThemeConfig: ({ sourceType, primaryKey }: { sourceType: number[]; primaryKey: number | string }) =>
     Array.isArray(sourceType) ? theme._getThemeConfig(sourceType, primaryKey) : null,

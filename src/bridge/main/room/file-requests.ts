@@ -114,7 +114,7 @@ async function saveRecording(
   { channel, room }: RoomCall,
   recording: RecordingRequest,
 ): Promise<V2HandleResult<{ filename: string }> | undefined> {
-  const { file, credentials, bucket, appId, regionName: Region, filename: originalName } = recording;
+  const { file: address, credentials, bucket, appId, regionName: Region, filename: originalName } = recording;
   const filename = originalName.replace('webm', 'mp4');
   const answerWith = (errNo: 0 | 1) => ({
     funcName: channel,
@@ -124,7 +124,7 @@ async function saveRecording(
   });
   if (!room) return undefined;
   try {
-    blobURLQueue.add(file);
+    blobURLQueue.add(address);
     const bytes = await blobURLQueue.processTask(room);
     if (!bytes) return undefined;
     const { localPath } = await saveFile(bytes, originalName);

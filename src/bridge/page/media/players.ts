@@ -106,8 +106,8 @@ export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, g
       super(...options);
       // Asked once a film: some systems need a second for the answer.
       this.on('onFirstVideo', async () => {
-        const level = await request('mediaDevices_getVolume');
-        if (level !== null) this.emit('OnSpkLevelChangeEvent', level);
+        const volume = await request('mediaDevices_getVolume');
+        if (volume !== null) this.emit('OnSpkLevelChangeEvent', volume);
       });
     }
 

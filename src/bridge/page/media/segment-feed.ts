@@ -102,7 +102,10 @@ export class SegmentFeed {
 
   private readonly isCurrent = (source: MediaSource) => this.source === source;
 
-  /** Waits for the video's next event only right after a look at the video, and so misses none. */
+  /**
+   * Adds segments as the video plays. No event of the video is missed, because the wait for the next one begins right after
+   * the check.
+   */
   private async run(source: MediaSource, buffer: SourceBuffer): Promise<void> {
     while (this.isCurrent(source)) {
       const nextIndex = this.findNextToLoad();

@@ -2,7 +2,7 @@ import { MARK_POINT_TYPE_ENUM } from '../../../vocabulary/monitoring';
 import type { DacetClient } from '../dacet-client';
 import type { EV2Client } from './ev2-client';
 
-/** The older host object, read-only. The first use of each member is reported: what nobody uses can go. */
+/** The older host object, read-only. Reports the first use of each member, so that unused ones can be removed. */
 export function createWatchedClient(
   target: DacetClient,
   reportedMembers: Record<string, 1>,
