@@ -17,7 +17,7 @@ export interface RoomLayer extends Room {
   beforeDestroy: BeforeDestroyQueue;
 }
 
-/** Once in a page. */
+/** Call it once in a page. */
 export function startRoomLayer(host = findHost()): RoomLayer {
   const { bvManager } = host;
   // Some clients lack these, and the energy board needs them. Where the host object can't be changed, all else still works.
@@ -39,7 +39,7 @@ export function startRoomLayer(host = findHost()): RoomLayer {
 export function roomPagePlugin({ overlays, beforeDestroy, dacet, themes }: RoomLayer) {
   const isInFrame = RoomEnv.isIframe();
   const { info, debug, warn, error, trace } = RoomLogger;
-  const pagesLogger =
+  const toPagesLogger =
     (log: typeof info) =>
     (...values: unknown[]) =>
       log('pages', ...values);
@@ -61,12 +61,12 @@ export function roomPagePlugin({ overlays, beforeDestroy, dacet, themes }: RoomL
     $classBeforeDestroy: beforeDestroy,
     $isLocal: RoomEnv.isLocal,
     $handleHistory: handleHistory,
-    $info: pagesLogger(info),
+    $info: toPagesLogger(info),
     $remark: (...values: unknown[]) => info('remark', ...values),
-    $debug: pagesLogger(debug),
-    $warn: pagesLogger(warn),
-    $error: pagesLogger(error),
-    $trace: pagesLogger(trace),
+    $debug: toPagesLogger(debug),
+    $warn: toPagesLogger(warn),
+    $error: toPagesLogger(error),
+    $trace: toPagesLogger(trace),
   };
   return { install: (app: App) => void Object.assign(app.config.globalProperties, members) };
 }

@@ -15,7 +15,7 @@ export interface Room {
   store: ReturnType<typeof createRoomStore>;
 }
 
-/** Once in a page. */
+/** Call it once in a page. */
 export function createRoom(host: RoomHost): Room {
   installPageLogging({
     repository: '',

@@ -37,8 +37,8 @@ test("an id that the client does not know is read from the classroom's localStor
 });
 
 test('a page without class data has default data, and no getter throws', () => {
-  const own = ownClassData(DEFAULT_CLASS_DATA);
-  const { data } = createData(own);
+  const classData = ownClassData(DEFAULT_CLASS_DATA);
+  const { data } = createData(classData);
   expect(data.getStyleConfValue('fast_mode')).toEqual({ show_switch: 1 });
   expect(data.getStudentTplConf('interactConf')).toEqual({});
   expect(data.getInteractConf('interact_red')).toEqual({
@@ -48,21 +48,21 @@ test('a page without class data has default data, and no getter throws', () => {
   });
 
   const interactConf = JSON.stringify({ teach_type: { name: 't', valid: 1, value: '{"teachType":1}' } });
-  own.setStudentTplConf({ interactConf, styleConf: 'not a table' });
-  expect(own.getTeachingType()).toBe(1);
-  expect(own.getStyleConfAll()).toEqual({});
+  classData.setStudentTplConf({ interactConf, styleConf: 'not a table' });
+  expect(classData.getTeachingType()).toBe(1);
+  expect(classData.getStyleConfAll()).toEqual({});
 });
 
-test('new class data stands in the log, but no token', () => {
-  const own = ownClassData(DEFAULT_CLASS_DATA);
-  own.setStreamConf({ appId: 'a', token: 'secret-token', streamRoomId: 'r' });
-  createData(own).data.getToken();
+test('new class data is logged, but without its token', () => {
+  const classData = ownClassData(DEFAULT_CLASS_DATA);
+  classData.setStreamConf({ appId: 'a', token: 'secret-token', streamRoomId: 'r' });
+  createData(classData).data.getToken();
   const lines = vi.mocked(console.log).mock.calls.map(line => line.join(''));
   expect(lines).toContain(
     '[CommonData]: base数据streamConf被设置为{"appId":"a","token":"***","streamRoomId":"r"}',
   );
   expect(lines.join()).not.toContain('secret-token');
-  expect(own.getToken()).toBe('secret-token');
+  expect(classData.getToken()).toBe('secret-token');
 });
 
 test.each([

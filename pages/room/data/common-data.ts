@@ -28,7 +28,7 @@ export type RoomCommonData = Omit<ReturnType<typeof ownClassData>, keyof (Lookup
   Partial<NewerMembers>;
 
 /** Getters whose value is cached for as long as the page lives. Empty values, 0 and false are read again. */
-const CACHEABLE: readonly string[] = [
+const CACHEABLE_GETTERS: readonly string[] = [
   'getAppId',
   'getBaseData',
   'getQualityCheck',
@@ -80,64 +80,64 @@ interface PageFacts {
 
 export class CommonDataReader {
   readonly cache = new Map<string, unknown>();
-  private readonly reads = new Map<string, number>();
-  private readonly cacheHits = new Map<string, number>();
-  private readonly cacheable: ReadonlySet<string>;
-  private readonly page = location.pathname.replace('/', '').replace('.html', '');
+  private readonly readCounts = new Map<string, number>();
+  private readonly cacheHitCounts = new Map<string, number>();
+  private readonly cacheableGetters: ReadonlySet<string>;
+  private readonly pageName = location.pathname.replace('/', '').replace('.html', '');
 
   constructor(
     private readonly target: Target,
     private readonly facts: PageFacts,
   ) {
-    this.cacheable = new Set(facts.isEnterPage ? [] : CACHEABLE);
+    this.cacheableGetters = new Set(facts.isEnterPage ? [] : CACHEABLE_GETTERS);
   }
 
   /** The member as the page sees it. */
-  member(name: string): unknown {
-    this.count(this.reads, name);
+  getMember(name: string): unknown {
+    this.count(this.readCounts, name);
     const fallback = this.fallbacks[name];
     if (fallback) return () => this.readCached(name, fallback);
     const lookup = this.lookups[name];
     if (lookup) return (key: string) => lookup(key);
-    return this.cacheable.has(name) ? this.cachedGetter(name) : this.targetMember(name);
+    return this.cacheableGetters.has(name) ? this.createCachedGetter(name) : this.getTargetMember(name);
   }
 
   /** For developers: which getters are read how often, and which of them still reach the host. */
   countSort() {
     const sortCounts = (counts: Map<string, number>) =>
       [...counts].map(([key, count]) => ({ key, count })).sort((a, b) => b.count - a.count);
-    const all = sortCounts(this.reads);
-    const remote = all.map(({ key, count }) => ({ key, count: count - (this.cacheHits.get(key) ?? 0) }));
-    return { current: this.cache, all, memery: sortCounts(this.cacheHits), remote };
+    const all = sortCounts(this.readCounts);
+    const remote = all.map(({ key, count }) => ({ key, count: count - (this.cacheHitCounts.get(key) ?? 0) }));
+    return { current: this.cache, all, memery: sortCounts(this.cacheHitCounts), remote };
   }
 
-  private targetMember(name: string): unknown {
+  private getTargetMember(name: string): unknown {
     const member = this.target[name];
     return typeof member === 'function' ? member.bind(this.target) : member;
   }
 
-  private cachedGetter(name: string): unknown {
+  private createCachedGetter(name: string): unknown {
     const member = this.target[name];
     const reason = whyNotCached(member);
     if (!reason) return () => this.readCached(name, () => this.readFromTarget(name));
     if (!this.cache.has(name)) {
-      console.warn(`[CommonData] page = ${this.page} function = ${name} 不代理：因为${reason}`);
+      console.warn(`[CommonData] page = ${this.pageName} function = ${name} 不代理：因为${reason}`);
     }
-    return this.targetMember(name);
+    return this.getTargetMember(name);
   }
 
   private readCached(name: string, read: () => unknown): unknown {
     if (this.cache.has(name)) {
-      this.count(this.cacheHits, name);
+      this.count(this.cacheHitCounts, name);
       return this.cache.get(name);
     }
     const value = read();
-    if (value && this.cacheable.has(name)) this.cache.set(name, value);
+    if (value && this.cacheableGetters.has(name)) this.cache.set(name, value);
     return value;
   }
 
   private readFromTarget(name: string): unknown {
-    const prefix = `[CommonData] page = ${this.page} function = ${name}`;
+    const prefix = `[CommonData] page = ${this.pageName} function = ${name}`;
     try {
       const value = (this.target[name] as Member)();
       console.log(`${prefix} 从端获取的值 =`, name === 'getToken' ? '***' : value);
@@ -155,17 +155,17 @@ export class CommonDataReader {
     getCourseId: () => this.readId('getCourseId', RoomStorageKey.GLOBAL_COURSE_ID),
     getLiveRoomId: () => this.readId('getLiveRoomId', RoomStorageKey.GLOBAL_LIVE_ROOM_ID),
     getTraceID: () => '',
-    getScSData: () => this.socketParameters(),
-    getMyData: () => this.myData(),
+    getScSData: () => this.readSocketParameters(),
+    getMyData: () => this.readMyData(),
   };
 
-  private readId(name: string, key: string, canReadStoredOnError = false): unknown {
+  private readId(name: string, storageKey: string, canReadStoredOnError = false): unknown {
     const prefix = `[CommonData]: function = ${name}`;
-    const readStoredId = () => Number(localStorage.getItem(key) ?? 0);
+    const readStoredId = () => Number(localStorage.getItem(storageKey) ?? 0);
     try {
       const value = (this.target[name] as Member)();
       if (value) {
-        console.log(`${prefix} from CommonData`, this.page, value);
+        console.log(`${prefix} from CommonData`, this.pageName, value);
         return value;
       }
     } catch (error) {
@@ -173,11 +173,11 @@ export class CommonDataReader {
       return canReadStoredOnError ? readStoredId() : 0;
     }
     const value = readStoredId();
-    console.log(`${prefix} from localStorage`, this.page, value);
+    console.log(`${prefix} from localStorage`, this.pageName, value);
     return value;
   }
 
-  private socketParameters(): unknown {
+  private readSocketParameters(): unknown {
     try {
       const parameters = (this.target.getScSData as Member)('websocket') as Settings;
       return { ...parameters, ...NO_NEW_SOCKET };
@@ -187,12 +187,12 @@ export class CommonDataReader {
     }
   }
 
-  private myData(): unknown {
-    const uid = (this.member('getUid') as Member)();
+  private readMyData(): unknown {
+    const uid = (this.getMember('getUid') as Member)();
     const unknownStudent = { studentUid: uid, pullAddress: uid, studentName: '' };
     const logFailure = (reason: string) => console.log('[CommonData]: function = getMyData 出错', reason);
     try {
-      const users = (this.member('getUserList') as Member)() as Settings[];
+      const users = (this.getMember('getUserList') as Member)() as Settings[];
       if (users.length === 0) logFailure('userList 为空 可能有问题');
       const me = users.find(({ studentUid }) => String(studentUid) === String(uid));
       if (users.length > 0 && !me) logFailure('找不到自己 pullAddress 可能有问题');
@@ -205,27 +205,27 @@ export class CommonDataReader {
 
   /** One entry of a whole table, which comes from the cache. */
   private readonly lookups: Readonly<Record<string, (key: string) => unknown>> = {
-    getStyleConfValue: key => this.tableEntry('getStyleConfValue', 'getStyleConfAll', key),
-    getStudentTplConf: key => this.tableEntry('getStudentTplConf', 'getStudentTplConfAll', key),
+    getStyleConfValue: key => this.readTableEntry('getStyleConfValue', 'getStyleConfAll', key),
+    getStudentTplConf: key => this.readTableEntry('getStudentTplConf', 'getStudentTplConfAll', key),
     getInteractConf: key => {
-      const entry = interactionOf(this.table('getInteractConfAll'), key);
-      this.count(this.cacheHits, entry.name);
-      this.trace('getInteractConf', key, entry);
+      const entry = interactionOf(this.readTable('getInteractConfAll'), key);
+      this.count(this.cacheHitCounts, entry.name);
+      this.logLookup('getInteractConf', key, entry);
       return entry;
     },
   };
 
-  private tableEntry(name: string, tableName: string, key: string): unknown {
-    this.count(this.cacheHits, name);
-    this.trace(name, key);
-    return this.table(tableName)[key] || {};
+  private readTableEntry(name: string, tableName: string, key: string): unknown {
+    this.count(this.cacheHitCounts, name);
+    this.logLookup(name, key);
+    return this.readTable(tableName)[key] || {};
   }
 
-  private table(name: string): Settings {
-    return ((this.member(name) as Member)() ?? {}) as Settings;
+  private readTable(name: string): Settings {
+    return ((this.getMember(name) as Member)() ?? {}) as Settings;
   }
 
-  private trace(name: string, key: string, entry?: Interaction): void {
+  private logLookup(name: string, key: string, entry?: Interaction): void {
     if (!this.facts.isTestEnv) return;
     console.log(`[CommonData]: ${name} from proxyArgFnHandler key =`, key, ...(entry ? [entry] : []));
   }
@@ -244,7 +244,7 @@ function whyNotCached(member: unknown): string | undefined {
 
 export function createCommonData(reader: CommonDataReader, target: object): RoomCommonData {
   const get = (_target: object, name: string | symbol) =>
-    typeof name === 'string' ? reader.member(name) : Reflect.get(target, name);
+    typeof name === 'string' ? reader.getMember(name) : Reflect.get(target, name);
   return new Proxy(target, { get }) as RoomCommonData;
 }
 

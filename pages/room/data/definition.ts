@@ -11,11 +11,11 @@ interface DefinitionRecord {
 type Source = Pick<RoomCommonData, 'getMixRoomVideoInfo' | 'getGeneralData' | 'getLowDevice'>;
 
 const log = (text: string, ...values: unknown[]) => console.log(`[CommonData-util]: ${text}`, ...values);
-const textOf = (data: Source) => data.getMixRoomVideoInfo()?.definition as string | undefined;
+const definitionJsonOf = (data: Source) => data.getMixRoomVideoInfo()?.definition as string | undefined;
 
 export function getDefinitionList(data: Source): NonNullable<DefinitionRecord['definitionList']> {
   try {
-    return (JSON.parse(textOf(data) || '{}') as DefinitionRecord).definitionList ?? [];
+    return (JSON.parse(definitionJsonOf(data) || '{}') as DefinitionRecord).definitionList ?? [];
   } catch (error) {
     log('getDefinitionList has error ', error);
     return [];
@@ -35,8 +35,8 @@ export function getDefinitionTitle(type: unknown, data: Source): string {
 export function getDefaultDefinition(data: Source, isClassroom = isRoomPage()): VideoDefinition | undefined {
   if (!isClassroom) return VideoDefinition.HD;
   try {
-    const text = textOf(data);
-    return text ? chooseDefinition(JSON.parse(text), data) : VideoDefinition.HD;
+    const definitionJson = definitionJsonOf(data);
+    return definitionJson ? chooseDefinition(JSON.parse(definitionJson), data) : VideoDefinition.HD;
   } catch (error) {
     log('清晰度 getDefaultDefinition has error ', error);
     return VideoDefinition.HD;

@@ -12,10 +12,10 @@ export interface Interaction {
 export function interactionOf(table: Settings | undefined, key: string): Interaction {
   const missing = { name: `字段不存在-${key}`, valid: SwitchStatus.HIDE, value: '{}' };
   const { name, valid, value } = (table?.[key] || missing) as typeof missing;
-  return { name, valid, value: settingsIn(value) };
+  return { name, valid, value: parseSettings(value) };
 }
 
-function settingsIn(text: unknown): Settings {
+function parseSettings(text: unknown): Settings {
   const value = typeof text === 'string' && parseJson<unknown>(text, {});
   return value && typeof value === 'object' ? (value as Settings) : {};
 }

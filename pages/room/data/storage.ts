@@ -25,7 +25,7 @@ export const RoomStorageKey = {
 export const RoomLocalStore = {
   setItem(key: string, value: unknown): void {
     console.log(`[localStorage]写入{${key}}：`, value);
-    localStorage.setItem(key, textOf(value));
+    localStorage.setItem(key, toText(value));
   },
 
   getItem(key: string): string | null {
@@ -51,7 +51,7 @@ export const RoomLocalStore = {
   },
 };
 
-function textOf(value: unknown): string {
+function toText(value: unknown): string {
   if (typeof value !== 'object') return String(value);
   try {
     return JSON.stringify(value);

@@ -16,10 +16,10 @@ export const EDITIONS = {
   ORVANEAPP: { appName: 'OrvaneAPP', appId: 'zodirizaz' },
 } as const;
 
-const PRODUCT =
+const PRODUCT_PATTERN =
   /V_elmora_vc\/(?<versionCode>\d+)\s+V_elmora_vcname\/(?<version>[\d.]+)\s+appId\/(?<appId>[\w-]+)(?:\s+appName\/(?<appName>\w+))?/;
-const SYSTEM = /Macintosh|Windows NT/;
-const SYSTEMS: Readonly<Record<string, string>> = { Macintosh: 'macOS_stu', 'Windows NT': 'win_stu' };
+const SYSTEM_PATTERN = /Macintosh|Windows NT/;
+const SYSTEM_NAMES: Readonly<Record<string, string>> = { Macintosh: 'macOS_stu', 'Windows NT': 'win_stu' };
 
 export class AppKernel {
   private appName: string | null = null;
@@ -59,25 +59,25 @@ export class AppKernel {
   }
 
   isMac(): boolean {
-    return SYSTEM.exec(navigator.userAgent)?.[0] === 'Macintosh';
+    return SYSTEM_PATTERN.exec(navigator.userAgent)?.[0] === 'Macintosh';
   }
 
   /** What the client says of itself in the user agent. */
   getUserAgent(): AppInfo {
-    const product = PRODUCT.exec(navigator.userAgent)?.groups ?? {};
-    const system = SYSTEM.exec(navigator.userAgent)?.[0] ?? '';
+    const product = PRODUCT_PATTERN.exec(navigator.userAgent)?.groups ?? {};
+    const system = SYSTEM_PATTERN.exec(navigator.userAgent)?.[0] ?? '';
     if (!product.appId || !system) this.log('[getUserAgent] Invalid userAgent string');
     const { versionCode = '', version = '', appId = '', appName = '' } = product;
-    return { versionCode, version, appId, appName, os: SYSTEMS[system] ?? 'unknown' };
+    return { versionCode, version, appId, appName, os: SYSTEM_NAMES[system] ?? 'unknown' };
   }
 
   log(...values: unknown[]): void {
     console.log('[kernel]:', ...values);
   }
 
-  private async readField(name: string, field: 'appId' | 'appName'): Promise<string> {
+  private async readField(methodName: string, field: 'appId' | 'appName'): Promise<string> {
     const value = (await this.getAppInfo())[field] ?? '';
-    this.log(name, value);
+    this.log(methodName, value);
     return value;
   }
 }

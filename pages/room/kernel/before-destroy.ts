@@ -25,7 +25,7 @@ const ROOM_CHANGES: readonly string[] = ['room-change', 'room-change-banxue'];
 
 export class BeforeDestroyQueue {
   readonly queue: (BeforeDestroyHook & { id: number })[] = [];
-  private id = 0;
+  private lastId = 0;
   private readonly currentPathName = location.pathname;
   private isRegistered = false;
 
@@ -49,8 +49,8 @@ export class BeforeDestroyQueue {
       this.isRegistered = true;
       this.bus.emit(RoomViewEvent.classRoomRegisterName, this.currentPathName);
     }
-    this.queue.push({ ...hook, id: ++this.id });
-    return this.id;
+    this.queue.push({ ...hook, id: ++this.lastId });
+    return this.lastId;
   }
 
   async execute(cycle: Cycle): Promise<void> {

@@ -20,7 +20,7 @@ export type RoomHost = Pick<EV2Client, 'invokeEmitOn' | 'bvManager' | 'clientUI'
  * Replaces the host object outside the client, so that the page still loads. It has no events, and a call of a missing
  * method fails in the caller.
  */
-const stub = {
+const stubHost = {
   invokeEmitOn: { on: () => () => {}, emit() {} },
   invokeMethod: {},
   bvManager: {},
@@ -31,6 +31,6 @@ const stub = {
 /** The page's host object; a frame has that of the page around it. */
 export function findHost(): RoomHost {
   const page = globalThis as { EV2Client?: RoomHost };
-  page.EV2Client ??= JSBridage.apiV2 ?? stub;
+  page.EV2Client ??= JSBridage.apiV2 ?? stubHost;
   return page.EV2Client;
 }

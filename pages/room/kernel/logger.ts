@@ -42,27 +42,32 @@ export interface PageLoggingOptions {
 /** Gives the page its global `StuLogger`, unless the page has brought one of its own. */
 export function installPageLogging(options: PageLoggingOptions): void {
   const page = globalThis as LoggingPage;
-  page.StuLogger ??= Object.fromEntries(options.modules.map(name => [name, moduleLogger(name, options)]));
+  page.StuLogger ??= Object.fromEntries(
+    options.modules.map(name => [name, createModuleLogger(name, options)]),
+  );
 }
 
-function moduleLogger(name: string, { repository, level, timeShow }: PageLoggingOptions): ModuleLogger {
+function createModuleLogger(
+  name: string,
+  { repository, level: minLevel, timeShow }: PageLoggingOptions,
+): ModuleLogger {
   const prefix = [repository, name].filter(Boolean).join('/');
-  const write =
-    (severity: Level): Log =>
+  const createWriter =
+    (level: Level): Log =>
     (...values) => {
-      if (LEVELS.indexOf(severity) < level) return;
-      console[severity](`[${prefix}]`, ...(timeShow ? [new Date().toISOString()] : []), ...values);
+      if (LEVELS.indexOf(level) < minLevel) return;
+      console[level](`[${prefix}]`, ...(timeShow ? [new Date().toISOString()] : []), ...values);
     };
-  return Object.fromEntries(LEVELS.map(severity => [severity, write(severity)])) as ModuleLogger;
+  return Object.fromEntries(LEVELS.map(level => [level, createWriter(level)])) as ModuleLogger;
 }
 
 /** Without a page logger, or for a module that it doesn't know, nothing happens. */
 export function moduleLog(module: string): ModuleLogger {
-  const logAt =
+  const forwardAt =
     (level: Level): Log =>
     (...values) =>
       (globalThis as LoggingPage).StuLogger?.[module]?.[level](...values);
-  return Object.fromEntries(LEVELS.map(level => [level, logAt(level)])) as ModuleLogger;
+  return Object.fromEntries(LEVELS.map(level => [level, forwardAt(level)])) as ModuleLogger;
 }
 
 const logAt =

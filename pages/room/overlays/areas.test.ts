@@ -22,10 +22,10 @@ test('after the window was resized, the next overlay fills it', async () => {
   });
   const host = { invokeMethod: { getContentSize: async () => ({ data }) } } as unknown as RoomHost;
   const areas = new OverlayAreas(host);
-  expect(await areas.windowArea()).toMatchObject({ width: 1070, height: 680 });
+  expect(await areas.getWindowArea()).toMatchObject({ width: 1070, height: 680 });
   data = [1920, 1080];
   onResize();
-  expect(await areas.windowArea()).toMatchObject({ width: 1920, height: 1080 });
+  expect(await areas.getWindowArea()).toMatchObject({ width: 1920, height: 1080 });
 });
 
 test('courseware that had no size yet is measured again', () => {
@@ -37,7 +37,7 @@ test('courseware that had no size yet is measured again', () => {
     documentElement: { classList: { contains: () => false } },
   });
   const areas = new OverlayAreas({} as RoomHost);
-  expect(areas.coursewareArea().height).toBe(0);
+  expect(areas.getCoursewareArea().height).toBe(0);
   height = 600;
-  expect(areas.coursewareArea()).toMatchObject({ width: 1200, height: 600 });
+  expect(areas.getCoursewareArea()).toMatchObject({ width: 1200, height: 600 });
 });

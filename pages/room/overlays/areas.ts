@@ -9,7 +9,7 @@ export interface Bounding {
 }
 
 export const EMPTY_AREA: Bounding = { x: 0, y: 0, width: 0, height: 0 };
-const COURSEWARE_ID = 'courseware-block';
+const COURSEWARE_ELEMENT_ID = 'courseware-block';
 
 /** Measured once, until the window changes its size. */
 export class OverlayAreas {
@@ -24,16 +24,16 @@ export class OverlayAreas {
   }
 
   /** As the client measures it. */
-  async windowArea(): Promise<Bounding> {
+  async getWindowArea(): Promise<Bounding> {
     if (this.cachedWindowArea) return this.cachedWindowArea;
-    const [width = window.innerWidth, height = window.innerHeight] = await this.contentSize();
+    const [width = window.innerWidth, height = window.innerHeight] = await this.readContentSize();
     this.cachedWindowArea = { x: 0, y: 0, width, height };
     return this.cachedWindowArea;
   }
 
   /** The place of the courseware in the page; full screen has one of its own. */
-  coursewareArea(): Bounding {
-    const element = document.getElementById(COURSEWARE_ID);
+  getCoursewareArea(): Bounding {
+    const element = document.getElementById(COURSEWARE_ELEMENT_ID);
     if (!element) return EMPTY_AREA;
     const isFullScreen = document.documentElement.classList.contains('fullscreen');
     const cachedArea = this.coursewareAreas.get(isFullScreen);
@@ -50,7 +50,7 @@ export class OverlayAreas {
     return area;
   }
 
-  private async contentSize(): Promise<number[]> {
+  private async readContentSize(): Promise<number[]> {
     try {
       const { data } = (await this.host.invokeMethod.getContentSize()) as { data?: number[] };
       return data ?? [];

@@ -48,8 +48,8 @@ export interface OverlayDialogOptions extends PageDialogOptions {
   useEV2Client?: boolean;
   [option: string]: unknown;
 }
-/** Rules for an overlay's events. `view` returns null until the overlay's view has been created. */
-type Rules = (view: () => CommonUIBV | null) => EventRules;
+/** Rules for an overlay's events. `getView` returns null until the overlay's view has been created. */
+type Rules = (getView: () => CommonUIBV | null) => EventRules;
 interface OpenOptions {
   name?: string;
   rules?: Rules;
@@ -78,10 +78,10 @@ const isDefined = (value: unknown) => value !== undefined && value !== null;
 export class CommonUIApi {
   private readonly useClientUI = transientSingleTypes.includes('Dialog');
   private commonParams: Params | undefined;
-  private helpCenterView: Promise<CommonUIBV | null> = Promise.resolve(null);
+  private helpCenterOpening: Promise<CommonUIBV | null> = Promise.resolve(null);
 
   private readonly host: RoomHost;
-  private readonly room: RoomCommonData;
+  private readonly classData: RoomCommonData;
   private readonly events: EventBus;
   private readonly areas: OverlayAreas;
   readonly commonUIHub: CommonUIHub;
@@ -91,23 +91,23 @@ export class CommonUIApi {
     private readonly themes: RoomThemes,
   ) {
     this.host = host;
-    this.room = data;
+    this.classData = data;
     this.events = new EventBus(host.invokeEmitOn);
     this.areas = new OverlayAreas(host);
     this.commonUIHub = new CommonUIHub(host, data);
   }
 
-  getScoreStatus = cached(() => this.room.getScoreStatus?.());
-  getGroupId = cached(() => this.room.getGroupId());
-  getInitData = cached(() => this.room.getInitData());
-  getCurrentRoom = cached(() => this.room.getCurrentRoom());
-  getLessonId = cached(() => this.room.getLessonId());
-  getCourseId = cached(() => this.room.getCourseId());
-  getLiveRoomId = cached(() => this.room.getLiveRoomId());
-  getLowDevice = cached(() => this.room.getLowDevice(), isDefined);
-  getEnhancedLabel = cached(() => isNewLabelResultOn(this.room), isDefined);
-  getEnhancedFeedbackStatus = cached(() => isNewInteractResultOn(this.room), isDefined);
-  getAIAccompanyStatus = cached(() => isAIAccompany(this.room), isDefined);
+  getScoreStatus = cached(() => this.classData.getScoreStatus?.());
+  getGroupId = cached(() => this.classData.getGroupId());
+  getInitData = cached(() => this.classData.getInitData());
+  getCurrentRoom = cached(() => this.classData.getCurrentRoom());
+  getLessonId = cached(() => this.classData.getLessonId());
+  getCourseId = cached(() => this.classData.getCourseId());
+  getLiveRoomId = cached(() => this.classData.getLiveRoomId());
+  getLowDevice = cached(() => this.classData.getLowDevice(), isDefined);
+  getEnhancedLabel = cached(() => isNewLabelResultOn(this.classData), isDefined);
+  getEnhancedFeedbackStatus = cached(() => isNewInteractResultOn(this.classData), isDefined);
+  getAIAccompanyStatus = cached(() => isAIAccompany(this.classData), isDefined);
 
   /** Listens to the events by which other pages of the window ask for overlays, for as long as this page lives. */
   createCommonUiBv(): void {
@@ -155,15 +155,15 @@ export class CommonUIApi {
         logError(`${LOG_PREFIX}useEV2Client dialog has error`, error);
       }
     }
-    const name = options.name || newName('dialog', DIALOG_NAME_RANGE);
+    const name = options.name || createName('dialog', DIALOG_NAME_RANGE);
     return this.open('Dialog', options, {
       name,
-      rules: view => {
+      rules: getView => {
         const clickHandler = (button: keyof PageDialogOptions, event: string) => async () => {
-          const close = () => view()?.destroy(name);
+          const close = () => getView()?.destroy(name);
           const { onClick } = (options[button] ?? {}) as { onClick?(close: () => void): unknown };
           await (onClick ? onClick(close) : close());
-          log(LOG_PREFIX, view()?.name, event);
+          log(LOG_PREFIX, getView()?.name, event);
         };
         return {
           onConfirmClick: withLoggedErrors(clickHandler('confirmBtn', 'onConfirmClick-dialog')),
@@ -175,12 +175,12 @@ export class CommonUIApi {
 
   async preload(): Promise<void> {
     const bounding = await this.defaultSize();
-    await this.commonUIHub.preload({ name: newName('preload', DIALOG_NAME_RANGE), params: {}, bounding });
+    await this.commonUIHub.preload({ name: createName('preload', DIALOG_NAME_RANGE), params: {}, bounding });
     log(`${LOG_PREFIX}preload 创建成功`);
   }
 
   async screenShotAnimation(base64: string): Promise<void> {
-    const params = { base64, screenBounding: this.areas.coursewareArea() };
+    const params = { base64, screenBounding: this.areas.getCoursewareArea() };
     await this.open('ScreenshotAnimation', params);
   }
 
@@ -226,16 +226,16 @@ export class CommonUIApi {
 
   /** Opens the help centre only if it isn't open, however often the student presses. */
   async helpCenter(): Promise<void> {
-    const previousView = this.helpCenterView.catch(() => null);
-    this.helpCenterView = previousView.then(async view => {
+    const previousOpening = this.helpCenterOpening.catch(() => null);
+    this.helpCenterOpening = previousOpening.then(async view => {
       const isOpen = view && !view.isDestoryed && (await view.getStatus({ name: view.name }));
       return isOpen ? view : this.openHelpCenter();
     });
-    await this.helpCenterView;
+    await this.helpCenterOpening;
   }
 
   private async openHelpCenter(): Promise<CommonUIBV | null> {
-    const hideForceClose = isDigitalHumanProgressBar(this.room);
+    const hideForceClose = isDigitalHumanProgressBar(this.classData);
     const params = { skin: this.themes.getSkinDialog(), hideForceClose };
     return this.open('HelpCenter', params);
   }
@@ -270,14 +270,14 @@ export class CommonUIApi {
     log(`${LOG_PREFIX}[cameraUpload]: `, JSON.stringify(params));
     const copy = { ...params, skin: this.themes.getSkinCameraUpload() };
     await this.open('CameraUpload', copy, {
-      rules: view => ({
+      rules: getView => ({
         onConfirmClick: withLoggedErrors(async (photo: unknown) => {
           log(`${LOG_PREFIX}拍照以后回调 ReturnData cameraUpload`, photo, 'cameraUploadBox-onConfirmClick');
           try {
             if (callback) callback(photo);
             else emitReturnData(HybridActionName.cameraUpload, photo, this.host.invokeEmitOn);
           } finally {
-            await view()?.destroy();
+            await getView()?.destroy();
           }
         }),
       }),
@@ -312,11 +312,11 @@ export class CommonUIApi {
   }
 
   defaultSize(): Promise<Bounding> {
-    return this.areas.windowArea();
+    return this.areas.getWindowArea();
   }
 
   aiTipsBounding(): Bounding {
-    return aiTipsBounding(this.areas.coursewareArea());
+    return aiTipsBounding(this.areas.getCoursewareArea());
   }
 
   /** Where the overlays of each kind lie. */
@@ -331,19 +331,19 @@ export class CommonUIApi {
 
   /** The facts of the class that requests of classroom pages carry. */
   getCommonParams(): Params {
-    const { room } = this;
-    const policy = room.getPolicy();
+    const { classData } = this;
+    const policy = classData.getPolicy();
     this.commonParams ??= {
       appConfig: this.getInitData()?.appConfig ?? {},
-      uid: room.getUid(),
+      uid: classData.getUid(),
       lessonId: this.getLessonId(),
       courseId: this.getCourseId(),
-      pathInfo: room.getPathInfo(),
+      pathInfo: classData.getPathInfo(),
       liveRoomId: this.getLiveRoomId(),
-      extData: room.getStuExtData(),
+      extData: classData.getStuExtData(),
       currentRoom: this.getCurrentRoom(),
       policy: typeof policy === 'object' ? JSON.stringify(policy) : policy,
-      pathMode: room.getPathMode() || '',
+      pathMode: classData.getPathMode() || '',
     };
     return this.commonParams;
   }
@@ -359,7 +359,7 @@ export class CommonUIApi {
   private async open(
     type: CommonUIType,
     params: Params,
-    { name = newName(prefixOf(type), NAME_RANGE), rules, bounding }: OpenOptions = {},
+    { name = createName(prefixOf(type), NAME_RANGE), rules, bounding }: OpenOptions = {},
   ): Promise<CommonUIBV | null> {
     let view: CommonUIBV | null = null;
     const eventRules = rules?.(() => view);
@@ -370,7 +370,7 @@ export class CommonUIApi {
 
   /** Feedback on an answer: the lesson goes on when it has closed. */
   private feedbackRules(params: Params, finishedLog: string, closedLog: string): Rules {
-    return view => ({
+    return getView => ({
       onCloseClick: withLoggedErrors(async () => {
         const { resultFeedbackFinish } = params;
         try {
@@ -379,8 +379,8 @@ export class CommonUIApi {
             resultFeedbackFinish();
           }
         } finally {
-          log(LOG_PREFIX, view()?.name, closedLog);
-          await view()?.destroy();
+          log(LOG_PREFIX, getView()?.name, closedLog);
+          await getView()?.destroy();
         }
       }),
     });
@@ -401,7 +401,7 @@ function prefixOf(type: CommonUIType): string {
 let lastNumber = Math.floor(Math.random() * DIALOG_NAME_RANGE);
 
 /** Two overlays that are open at the same time must not share a name: the second would never show. */
-function newName(prefix: string, range: number): string {
+function createName(prefix: string, range: number): string {
   lastNumber += 1;
   return `${prefix}_${lastNumber % range}`;
 }

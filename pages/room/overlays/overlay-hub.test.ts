@@ -9,7 +9,7 @@ const BOUNDING = { x: 0, y: 0, width: 1070, height: 680 };
 type Listener = (data: unknown, source: { sourceID: number }) => void;
 
 /** A window that keeps views by name, as the client does: a second one of a name is refused. */
-function fakeHost({ refusals = 0, versionCode = 1 } = {}) {
+function createFakeHost({ refusalCount = 0, versionCode = 1 } = {}) {
   const views = new Map<string, number>();
   const listeners = new Map<string, Listener>();
   const calls: string[] = [];
@@ -17,7 +17,7 @@ function fakeHost({ refusals = 0, versionCode = 1 } = {}) {
   const bvManager = {
     async createBrowserView({ name, url, bounding }: { name: string; url: string; bounding: object }) {
       calls.push(`create ${name}`);
-      if (refusals-- > 0 || views.has(name)) return { errNo: 1, errMsg: 'refused' };
+      if (refusalCount-- > 0 || views.has(name)) return { errNo: 1, errMsg: 'refused' };
       views.set(name, ++lastId);
       return { errNo: 0, data: { id: lastId, name, url, bounding } };
     },
@@ -61,13 +61,13 @@ function fakeHost({ refusals = 0, versionCode = 1 } = {}) {
   return { host, views, calls, sendEvent };
 }
 
-const ids = { getLessonId: () => 1, getCourseId: () => 2, getUid: () => 3 };
-const room = {
-  ...ids,
+const idGetters = { getLessonId: () => 1, getCourseId: () => 2, getUid: () => 3 };
+const classData = {
+  ...idGetters,
   ...{ getEnterRoomConfig: () => ({ pageConfig: { commonUi: 'https://online/common-ui.html' } }) },
 };
-const request = (name: string) => ({ name, params: {}, bounding: BOUNDING });
-const settled = () => new Promise(resolve => setTimeout(resolve, 5));
+const requestFor = (name: string) => ({ name, params: {}, bounding: BOUNDING });
+const settle = () => new Promise(resolve => setTimeout(resolve, 5));
 
 beforeEach(() => {
   for (const level of ['log', 'warn', 'error'] as const)
@@ -75,57 +75,60 @@ beforeEach(() => {
 });
 
 test('an overlay that closes ends its own view, and only the page in that view can close it', async () => {
-  const { host, views, sendEvent } = fakeHost();
-  const hub = new CommonUIHub(host, room);
-  await hub.instance(request('bigSkill_1'), 'BigSkill');
-  await settled();
+  const { host, views, sendEvent } = createFakeHost();
+  const hub = new CommonUIHub(host, classData);
+  await hub.instance(requestFor('bigSkill_1'), 'BigSkill');
+  await settle();
   sendEvent('onCloseClick', { type: 'BigSkill', componentName: 'bigSkill_1' }, 3);
   expect([...views.keys()]).toEqual(['bigSkill_1']);
   sendEvent('onCloseClick', { type: 'BigSkill', componentName: 'bigSkill_1' });
-  await settled();
+  await settle();
   expect(views.size).toBe(0);
 });
 
 test('an overlay that is closed before its view is there leaves no view behind', async () => {
-  const { host, views } = fakeHost();
+  const { host, views } = createFakeHost();
   const { createBrowserView } = host.bvManager;
   host.bvManager.createBrowserView = async view => {
     await new Promise(setImmediate);
     return createBrowserView(view);
   };
-  const view = await new CommonUIHub(host, room).instance(request('bigSkill_2'), 'BigSkill');
+  const view = await new CommonUIHub(host, classData).instance(requestFor('bigSkill_2'), 'BigSkill');
   await view!.destroy();
-  await settled();
+  await settle();
   expect(views.size).toBe(0);
 });
 
 test('an overlay whose parameters cannot be serialised removes its view again', async () => {
-  const { host, views } = fakeHost();
+  const { host, views } = createFakeHost();
   const params: Record<string, unknown> = {};
   params.itself = params;
-  await new CommonUIHub(host, room).instance({ ...request('feedback_1'), params }, 'EnhancedFeedback');
-  await settled();
+  await new CommonUIHub(host, classData).instance(
+    { ...requestFor('feedback_1'), params },
+    'EnhancedFeedback',
+  );
+  await settle();
   expect(views.size).toBe(0);
 });
 
 test('a view that the client refuses to create is requested six times at most', async () => {
-  const { host, calls } = fakeHost({ refusals: 99 });
-  await new CommonUIHub(host, room).instance(request('toast_1'), 'Toast');
-  await settled();
+  const { host, calls } = createFakeHost({ refusalCount: 99 });
+  await new CommonUIHub(host, classData).instance(requestFor('toast_1'), 'Toast');
+  await settle();
   expect(calls.filter(call => call === 'create toast_1')).toHaveLength(6);
 });
 
 test('the energy board keeps its view: shown again, shrunk when closed, taken over after a reload', async () => {
-  const { host, calls, sendEvent } = fakeHost();
+  const { host, calls, sendEvent } = createFakeHost();
   const name = 'COMMON_UI_RESIDENT_SINGLE_EnergyShow';
-  const hub = new CommonUIHub(host, room);
-  await hub.instance(request('energyShow_1'), 'EnergyShow');
-  await settled();
+  const hub = new CommonUIHub(host, classData);
+  await hub.instance(requestFor('energyShow_1'), 'EnergyShow');
+  await settle();
   sendEvent('onCloseClick', { type: 'EnergyShow' });
-  await hub.instance(request('energyShow_2'), 'EnergyShow');
+  await hub.instance(requestFor('energyShow_2'), 'EnergyShow');
   // The board before reports its end only now.
   sendEvent('onCloseClick', { type: 'EnergyShow', componentName: 'energyShow_1' });
-  await settled();
+  await settle();
   expect(calls).toEqual([
     `create ${name}`,
     `inject ${name}`,
@@ -136,46 +139,46 @@ test('the energy board keeps its view: shown again, shrunk when closed, taken ov
   ]);
 
   calls.length = 0;
-  await new CommonUIHub(host, room).instance(request('energyShow_3'), 'EnergyShow');
-  await settled();
+  await new CommonUIHub(host, classData).instance(requestFor('energyShow_3'), 'EnergyShow');
+  await settle();
   expect(calls).toEqual([`create ${name}`, `show ${name}`, `inject ${name} anew`]);
 });
 
 test('where the view of an energy board ends with it, the next board takes its place', async () => {
-  const { host, views } = fakeHost();
-  const hub = new CommonUIHub(host, room, { EnergyShow: { prop: 'TransientSingle' } });
+  const { host, views } = createFakeHost();
+  const hub = new CommonUIHub(host, classData, { EnergyShow: { prop: 'TransientSingle' } });
   for (const name of ['energyShow_1', 'energyShow_2']) {
-    await hub.energyShow(request(name));
-    await settled();
+    await hub.energyShow(requestFor(name));
+    await settle();
   }
   expect([...views.keys()]).toEqual(['energyShow_2']);
 });
 
 test('the page that has opened the first energy board hears of the end of all later ones, too', async () => {
-  const { host, sendEvent } = fakeHost();
-  const hub = new CommonUIHub(host, room);
+  const { host, sendEvent } = createFakeHost();
+  const hub = new CommonUIHub(host, classData);
   const onCloseClick = vi.fn();
-  await hub.instance({ ...request('energyShow_1'), eventRules: { onCloseClick } }, 'EnergyShow');
-  await settled();
-  await hub.instance(request('energyShow_2'), 'EnergyShow');
+  await hub.instance({ ...requestFor('energyShow_1'), eventRules: { onCloseClick } }, 'EnergyShow');
+  await settle();
+  await hub.instance(requestFor('energyShow_2'), 'EnergyShow');
   sendEvent('onCloseClick', { type: 'EnergyShow', componentName: 'energyShow_2' });
   expect(onCloseClick).toHaveBeenCalledOnce();
 });
 
 test('of two energy boards that come at once, the later one is shown, also after a reload', async () => {
-  const { host } = fakeHost();
+  const { host } = createFakeHost();
   const { fileReader } = host.invokeMethod;
-  const injected = vi.spyOn(host.bvManager, 'executeJavaScript');
+  const injectCode = vi.spyOn(host.bvManager, 'executeJavaScript');
   for (const page of ['first', 'reloaded']) {
     vi.spyOn(host.invokeMethod, 'fileReader').mockImplementationOnce(async (...file) => {
-      await settled();
+      await settle();
       return fileReader(...file);
     });
-    const hub = new CommonUIHub(host, room);
+    const hub = new CommonUIHub(host, classData);
     const names = [`${page}_1`, `${page}_2`];
-    await Promise.all(names.map(name => hub.instance(request(name), 'EnergyShow')));
-    await settled();
-    expect(injected.mock.lastCall![0].code).toContain(`${page}_2`);
+    await Promise.all(names.map(name => hub.instance(requestFor(name), 'EnergyShow')));
+    await settle();
+    expect(injectCode.mock.lastCall![0].code).toContain(`${page}_2`);
   }
 });
 
@@ -183,8 +186,8 @@ test.each([
   [1, 'vedozeroz://static/ui/common-ui.html'],
   [0, 'http://127.0.0.1/common-ui.html'],
 ])('with version %i of the shipped page, overlays come from %s', async (versionCode, address) => {
-  const { host } = fakeHost({ versionCode });
-  expect(await new CommonUIHub(host, room).getUIUrl('BigSkill')).toBe(address);
+  const { host } = createFakeHost({ versionCode });
+  expect(await new CommonUIHub(host, classData).getUIUrl('BigSkill')).toBe(address);
 });
 
 test.each([
@@ -196,10 +199,10 @@ test.each([
   async (content, pageConfig, address) => {
     const originalNavigator = globalThis.navigator;
     vi.stubGlobal('navigator', { userAgent: 'of a page that the client does not serve' });
-    const { host } = fakeHost();
+    const { host } = createFakeHost();
     host.invokeMethod.fileReader = async () => ({ content });
     expect(
-      await new CommonUIHub(host, { ...ids, getEnterRoomConfig: () => ({ pageConfig }) }).getUIUrl(
+      await new CommonUIHub(host, { ...idGetters, getEnterRoomConfig: () => ({ pageConfig }) }).getUIUrl(
         'BigSkill',
       ),
     ).toBe(address);
@@ -208,10 +211,10 @@ test.each([
 );
 
 test('a view of the lesson that has the name of an overlay is left alone', async () => {
-  const { host, calls } = fakeHost({ refusals: 99 });
-  const course = { errNo: 0, data: { id: 5, type: 'courseContainer', url: 'course' } };
-  host.bvManager.getBrowserViewInfo = async () => course as never;
-  await new CommonUIHub(host, room).instance(request('courseContainer'), 'Dialog');
-  await settled();
+  const { host, calls } = createFakeHost({ refusalCount: 99 });
+  const courseAnswer = { errNo: 0, data: { id: 5, type: 'courseContainer', url: 'course' } };
+  host.bvManager.getBrowserViewInfo = async () => courseAnswer as never;
+  await new CommonUIHub(host, classData).instance(requestFor('courseContainer'), 'Dialog');
+  await settle();
   expect(calls.filter(call => !call.startsWith('create'))).toEqual([]);
 });

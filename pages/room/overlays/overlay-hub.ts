@@ -41,7 +41,7 @@ interface LocalResource {
 }
 
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
-const PAGE_FILE = '/common-ui.html';
+const PAGE_PATH = '/common-ui.html';
 
 export class CommonUIHub {
   /** Room pages know the views by these three names. */
@@ -53,23 +53,23 @@ export class CommonUIHub {
   private cacheCommonUIPath: Promise<ShippedPage> | null = null;
 
   // Each opens one kind of overlay, in the area that the caller gives. `CommonUIApi.UIDefaultBounding` has the usual areas.
-  dialog = this.opener('Dialog');
-  toast = this.opener('Toast');
-  energyShow = this.opener('EnergyShow');
-  aiTipsShow = this.opener('AiTips');
-  helpCenter = this.opener('HelpCenter');
-  resultFeedback = this.opener('ResultFeedback');
-  enhancedFeedback = this.opener('EnhancedFeedback');
-  screenshotAnimation = this.opener('ScreenshotAnimation');
-  cameraUpload = this.opener('CameraUpload');
-  singlePraise = this.opener('SinglePraise');
-  enhancedPraise = this.opener('EnhancedPraise');
-  bigSkill = this.opener('BigSkill');
-  knockblackboard = this.opener('Knockblackboard');
+  dialog = this.createOpener('Dialog');
+  toast = this.createOpener('Toast');
+  energyShow = this.createOpener('EnergyShow');
+  aiTipsShow = this.createOpener('AiTips');
+  helpCenter = this.createOpener('HelpCenter');
+  resultFeedback = this.createOpener('ResultFeedback');
+  enhancedFeedback = this.createOpener('EnhancedFeedback');
+  screenshotAnimation = this.createOpener('ScreenshotAnimation');
+  cameraUpload = this.createOpener('CameraUpload');
+  singlePraise = this.createOpener('SinglePraise');
+  enhancedPraise = this.createOpener('EnhancedPraise');
+  bigSkill = this.createOpener('BigSkill');
+  knockblackboard = this.createOpener('Knockblackboard');
 
   constructor(
     private readonly host: RoomHost,
-    private readonly room: Pick<RoomCommonData, 'getEnterRoomConfig' | ClassIds>,
+    private readonly classData: Pick<RoomCommonData, 'getEnterRoomConfig' | ClassIds>,
     private readonly commonUITypeOption: ResidencyTable = CommonUITypeOption,
     private readonly multipleTypes: readonly CommonUIType[] = multipleResidentType,
   ) {
@@ -96,7 +96,7 @@ export class CommonUIHub {
     return this.showInNewView(options, type);
   }
 
-  private opener(type: CommonUIType) {
+  private createOpener(type: CommonUIType) {
     return (options: CommonUIOptions) => this.instance(options, type);
   }
 
@@ -144,15 +144,15 @@ export class CommonUIHub {
     const shippedPath = await this.getEV2FEPath(type);
     log('[common-ui-hub] getUIUrl', shippedPath);
     if (shippedPath) {
-      log('[common-ui-hub] use local path = ', shippedPath + PAGE_FILE);
-      return shippedPath + PAGE_FILE;
+      log('[common-ui-hub] use local path = ', shippedPath + PAGE_PATH);
+      return shippedPath + PAGE_PATH;
     }
-    if (RoomEnv.isClientLocal()) return `http://${location.host}${PAGE_FILE}`;
-    const onlineUrl = this.room.getEnterRoomConfig?.()?.pageConfig?.commonUi;
+    if (RoomEnv.isClientLocal()) return `http://${location.host}${PAGE_PATH}`;
+    const onlineUrl = this.classData.getEnterRoomConfig?.()?.pageConfig?.commonUi;
     if (onlineUrl) return onlineUrl;
     // An older page is better than none.
     const { path } = await this.getCommonUIPath();
-    return path && path + PAGE_FILE;
+    return path && path + PAGE_PATH;
   }
 
   async getEV2FEPath(type: CommonUIType): Promise<string> {
@@ -188,9 +188,9 @@ export class CommonUIHub {
     }
   }
 
-  private async readVersions(file: string): Promise<OverlayVersions> {
+  private async readVersions(path: string): Promise<OverlayVersions> {
     try {
-      const { content } = (await this.host.invokeMethod.fileReader(file, {})) as { content?: string };
+      const { content } = (await this.host.invokeMethod.fileReader(path, {})) as { content?: string };
       return Object(content && JSON.parse(content));
     } catch (error) {
       console.warn('[common-ui-hub] getCommonUIConfig', error);
@@ -233,7 +233,7 @@ export class CommonUIHub {
   private async showInNewView(options: CommonUIOptions, type: CommonUIType): Promise<CommonUIBV> {
     this.checkUISingleTransientInstance();
     if (type === 'EnergyShow') this.handlerEnergyShow();
-    const view = new CommonUIBV(type, this.host, this.room);
+    const view = new CommonUIBV(type, this.host, this.classData);
     this.singleTransientInstance.push(view);
     const creation = view.create(options);
     // Waits until the view exists: `helpCenter` has to find it, or it would open a second one.
@@ -242,7 +242,7 @@ export class CommonUIHub {
   }
 
   createInstance(options: CommonUIOptions, type: CommonUIType): CommonUIBV {
-    const view = new CommonUIBV(type, this.host, this.room);
+    const view = new CommonUIBV(type, this.host, this.classData);
     void view.create(options);
     return view;
   }

@@ -55,7 +55,7 @@ interface HostAnswer {
 export type ClassIds = 'getLessonId' | 'getCourseId' | 'getUid';
 
 /** Further tries after the first one. */
-const RETRIES = 5;
+const MAX_RETRIES = 5;
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 
 export class CommonUIBV {
@@ -68,12 +68,12 @@ export class CommonUIBV {
   prop: CommonUIResidency = 'TransientSingle';
   options: CommonUIOptions | undefined;
   readonly component = new Map<string, Component>();
-  private retriesLeft = RETRIES;
+  private retriesLeft = MAX_RETRIES;
 
   constructor(
     readonly type: CommonUIType,
     private readonly host: RoomHost,
-    private readonly room: Pick<RoomCommonData, ClassIds>,
+    private readonly classData: Pick<RoomCommonData, ClassIds>,
   ) {}
 
   async create(options: CommonUIOptions): Promise<void> {
@@ -87,8 +87,8 @@ export class CommonUIBV {
     this.name = this.getName(options);
     const { name, type } = this;
     const clickThrough = clickThroughTypes.includes(type);
-    const view = { name, bounding, url, type: OVERLAY_VIEW_TYPE, clickThrough } as const;
-    const answer = await this.callHost(() => this.host.bvManager.createBrowserView(view));
+    const viewOptions = { name, bounding, url, type: OVERLAY_VIEW_TYPE, clickThrough } as const;
+    const answer = await this.callHost(() => this.host.bvManager.createBrowserView(viewOptions));
     if (answer.errNo !== 0 || !answer.data) {
       RoomLogger.error('pages', `[common-ui-hub] ${name} 创建失败`, JSON.stringify(answer));
       void this.handlerCreateError(options);
@@ -114,9 +114,9 @@ export class CommonUIBV {
       params: {
         commonuiname: name,
         commonuitype: type,
-        lessonID: String(this.room.getLessonId()),
-        courseID: String(this.room.getCourseId()),
-        studentUid: String(this.room.getUid()),
+        lessonID: String(this.classData.getLessonId()),
+        courseID: String(this.classData.getCourseId()),
+        studentUid: String(this.classData.getUid()),
       },
     };
     const paramsJson = toJson(params);
@@ -124,8 +124,8 @@ export class CommonUIBV {
       await this.destroy();
       return;
     }
-    const call = `${UI_INJECT}(${JSON.stringify(name)}, ${JSON.stringify(type)}, ${paramsJson})`;
-    const code = `try { ${call} } catch (error) {
+    const callCode = `${UI_INJECT}(${JSON.stringify(name)}, ${JSON.stringify(type)}, ${paramsJson})`;
+    const code = `try { ${callCode} } catch (error) {
       console.error(error);
       EV2Client.invokeEmitOn.emit('${HybridActionName.liveNlog}', ${JSON.stringify(failureReport)});
       EV2Client.bvManager.destroyBrowserView(${JSON.stringify({ name, id })});
@@ -199,8 +199,8 @@ export class CommonUIBV {
   async setDefaultSize(): Promise<void> {
     const { id, name, bounding } = this;
     log('[common-ui-hub] 恢复大小', name);
-    const view = { id, name, bounding };
-    const { errNo } = await this.callHost(() => this.host.bvManager.setDefaultSizeBrowserView(view));
+    const viewOptions = { id, name, bounding };
+    const { errNo } = await this.callHost(() => this.host.bvManager.setDefaultSizeBrowserView(viewOptions));
     if (errNo === 0) log(`[common-ui-hub]  ${name} 大小已恢复`);
   }
 

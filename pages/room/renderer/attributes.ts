@@ -1,5 +1,5 @@
 /** The vertex attributes of a WebGL program. Their data is uploaded to the graphics card once, bound for each draw. */
-import { isOwnName } from './shader-program';
+import { isDeclaredInSource } from './shader-program';
 import type { Gl } from './webgl-context';
 
 type Numbers =
@@ -49,16 +49,16 @@ const isRecord = (data: AttributeData): data is AttributeRecord =>
 
 function fillBuffer(gl: Gl, buffer: WebGLBuffer, record: AttributeRecord): VertexBuffer {
   const { data, type: Kind = Float32Array, stride = 0, offset = 0 } = record;
-  const first = (data as readonly unknown[])[0];
+  const firstValue = (data as readonly unknown[])[0];
   const numbers = ArrayBuffer.isView(data) ? data : new Kind((data as readonly (number | number[])[]).flat());
   gl.bindBuffer(gl.ARRAY_BUFFER, buffer);
   gl.bufferData(gl.ARRAY_BUFFER, numbers, gl.STATIC_DRAW);
-  const size = Array.isArray(first) ? first.length : (record.size ?? 2);
+  const size = Array.isArray(firstValue) ? firstValue.length : (record.size ?? 2);
   const isByte = numbers instanceof Int8Array || numbers instanceof Uint8Array;
-  return { buffer, size, type: typeOf(gl, numbers), normalize: record.normalize ?? isByte, stride, offset };
+  return { buffer, size, type: glTypeOf(gl, numbers), normalize: record.normalize ?? isByte, stride, offset };
 }
 
-function typeOf(gl: Gl, numbers: Numbers): number {
+function glTypeOf(gl: Gl, numbers: Numbers): number {
   if (numbers instanceof Int8Array) return gl.BYTE;
   if (numbers instanceof Uint8Array || numbers instanceof Uint8ClampedArray) return gl.UNSIGNED_BYTE;
   if (numbers instanceof Int16Array) return gl.SHORT;
@@ -83,7 +83,7 @@ const setVector = (
 const NUMBER_BYTES = 4;
 
 /** A matrix attribute takes up one location for each of its columns. */
-const matrixSetter =
+const createMatrixSetter =
   (columns: number): Setter =>
   (gl, location, { buffer, type, normalize, offset }) => {
     const stride = NUMBER_BYTES * columns * columns;
@@ -96,9 +96,9 @@ const matrixSetter =
   };
 
 function setterOf(gl: Gl, type: number): Setter {
-  if (type === gl.FLOAT_MAT2) return matrixSetter(2);
-  if (type === gl.FLOAT_MAT3) return matrixSetter(3);
-  return type === gl.FLOAT_MAT4 ? matrixSetter(4) : setVector;
+  if (type === gl.FLOAT_MAT2) return createMatrixSetter(2);
+  if (type === gl.FLOAT_MAT3) return createMatrixSetter(3);
+  return type === gl.FLOAT_MAT4 ? createMatrixSetter(4) : setVector;
 }
 
 /**
@@ -110,7 +110,7 @@ export function createAttributeUpdater(gl: Gl, program: WebGLProgram): (buffers:
   const count: number = gl.getProgramParameter(program, gl.ACTIVE_ATTRIBUTES);
   for (let index = 0; index < count; index++) {
     const { name, type } = gl.getActiveAttrib(program, index)!;
-    if (!isOwnName(name)) continue;
+    if (!isDeclaredInSource(name)) continue;
     const location = gl.getAttribLocation(program, name);
     const set = setterOf(gl, type);
     setters[name] = buffer => set(gl, location, buffer);

@@ -22,11 +22,11 @@ export interface ProgramOptions {
   start?: number;
 }
 
-let lastUid = 0;
+let nextUid = 0;
 
 /** A WebGL program with its uniforms and textures. Changed values are uploaded once, with the next draw. */
 export class GlProgram {
-  readonly uid = lastUid++;
+  readonly uid = nextUid++;
   readonly gl: Gl;
   readonly vertex: string;
   readonly fragment: string;
@@ -89,8 +89,8 @@ export class GlProgram {
     owner.logger?.log('$textures', this.$textures);
   }
 
-  createShader(vertex: string, fragment: string): Shaders {
-    return compileShaders(this.gl, vertex, fragment);
+  createShader(vertexSource: string, fragmentSource: string): Shaders {
+    return compileShaders(this.gl, vertexSource, fragmentSource);
   }
 
   createProgram({ vertexShader, fragmentShader }: Partial<Shaders>): WebGLProgram | undefined {

@@ -19,7 +19,7 @@ export interface TextureOptions {
   type: number;
 }
 
-const defaults = (gl: Gl): TextureOptions => ({
+const defaultOptions = (gl: Gl): TextureOptions => ({
   min: gl.LINEAR,
   mag: gl.LINEAR,
   wrapS: gl.CLAMP_TO_EDGE,
@@ -42,7 +42,7 @@ export class GlTexture {
   constructor(canvas: WebglCanvas, options: Partial<TextureOptions> = {}) {
     const { gl } = canvas;
     this.gl = gl;
-    this.options = { ...defaults(gl), ...options };
+    this.options = { ...defaultOptions(gl), ...options };
     this.texture = gl.createTexture();
     if (!this.texture) canvas.error('Error creating texture');
     gl.bindTexture(gl.TEXTURE_2D, this.texture);
@@ -62,11 +62,12 @@ export class GlTexture {
   fill(width: number, height: number, image: Pixels): this;
   fill(picture: { image?: Pixels; width?: number; height?: number }): this | undefined;
   fill(
-    first: number | { image?: Pixels; width?: number; height?: number },
+    widthOrPicture: number | { image?: Pixels; width?: number; height?: number },
     height = 0,
     image?: Pixels,
   ): this | undefined {
-    const picture = typeof first === 'number' ? { width: first, height, image } : first;
+    const picture =
+      typeof widthOrPicture === 'number' ? { width: widthOrPicture, height, image } : widthOrPicture;
     if (!picture.image) return undefined;
     this.data = { width: 0, height: 0, ...picture };
     return this;

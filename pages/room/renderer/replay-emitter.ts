@@ -22,11 +22,11 @@ export class ReplayEmitter {
     return this;
   }
 
-  on(name: string, listener: Listener, receiver: unknown = this.context): this {
+  on(name: string, listener: Listener, context: unknown = this.context): this {
     if (!name || !listener) return this;
     this.events.set(name, [...(this.events.get(name) ?? []), listener]);
     const missedEvent = this.missedEvents.get(name);
-    if (missedEvent) (listener as Call).apply(receiver, missedEvent.params);
+    if (missedEvent) (listener as Call).apply(context, missedEvent.params);
     return this;
   }
 
@@ -37,7 +37,7 @@ export class ReplayEmitter {
     else {
       const listeners = this.events.get(name) ?? [];
       const removedIndex = listeners.findLastIndex(
-        added => added === listener || onceOf.get(added) === listener,
+        added => added === listener || onceListeners.get(added) === listener,
       );
       this.events.set(
         name,
@@ -52,10 +52,10 @@ export class ReplayEmitter {
       this.off(name, wrapper);
       (listener as Call)(...args);
     };
-    onceOf.set(wrapper, listener);
+    onceListeners.set(wrapper, listener);
     return this.on(name, wrapper);
   }
 }
 
 /** Maps each wrapper that `once` has made to the caller's listener. */
-const onceOf = new WeakMap<Listener, Listener>();
+const onceListeners = new WeakMap<Listener, Listener>();

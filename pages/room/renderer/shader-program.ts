@@ -6,17 +6,17 @@ export interface Shaders {
   fragmentShader: WebGLShader;
 }
 
-export function compileShaders(gl: Gl, vertex: string, fragment: string): Shaders {
+export function compileShaders(gl: Gl, vertexSource: string, fragmentSource: string): Shaders {
   return {
-    vertexShader: compile(gl, gl.VERTEX_SHADER, vertex),
-    fragmentShader: compile(gl, gl.FRAGMENT_SHADER, fragment),
+    vertexShader: compile(gl, gl.VERTEX_SHADER, vertexSource),
+    fragmentShader: compile(gl, gl.FRAGMENT_SHADER, fragmentSource),
   };
 }
 
-function compile(gl: Gl, kind: number, text: string): WebGLShader {
+function compile(gl: Gl, kind: number, source: string): WebGLShader {
   const shader = gl.createShader(kind);
   if (!shader) throw new Error('Error creating shaders');
-  gl.shaderSource(shader, text);
+  gl.shaderSource(shader, source);
   gl.compileShader(shader);
   if (gl.getShaderParameter(shader, gl.COMPILE_STATUS)) return shader;
   const reason = gl.getShaderInfoLog(shader);
@@ -35,4 +35,4 @@ export function linkProgram(gl: Gl, { vertexShader, fragmentShader }: Shaders): 
 }
 
 /** Whether a variable is from the shader's source. The browser adds others. */
-export const isOwnName = (name: string): boolean => !/^(web)?gl_/.test(name);
+export const isDeclaredInSource = (name: string): boolean => !/^(web)?gl_/.test(name);

@@ -1,6 +1,6 @@
 /** Uniforms: values that are the same for a whole draw. */
 import type { GlTexture } from './gl-texture';
-import { isOwnName } from './shader-program';
+import { isDeclaredInSource } from './shader-program';
 import type { Gl } from './webgl-context';
 
 type Values = readonly number[] | Float32Array;
@@ -9,7 +9,7 @@ type Setter = (value: UniformValue) => void;
 type Location = WebGLUniformLocation;
 
 /** The end of the WebGL method's name for each type of value: `uniform1f`, `uniform2fv`, ... */
-const KINDS = {
+const METHOD_ENDINGS = {
   FLOAT: '1f',
   FLOAT_VEC2: '2fv',
   FLOAT_VEC3: '3fv',
@@ -38,7 +38,7 @@ const KINDS = {
 } as const;
 
 /** The kind of texture that each kind of sampler reads. */
-const SAMPLERS = {
+const SAMPLER_TARGETS = {
   SAMPLER_2D: 'TEXTURE_2D',
   SAMPLER_CUBE: 'TEXTURE_CUBE_MAP',
   SAMPLER_3D: 'TEXTURE_3D',
@@ -62,20 +62,22 @@ export function createUniformUpdater(
   program: WebGLProgram,
 ): (values: Record<string, UniformValue>) => void {
   const setters: Record<string, Setter> = {};
-  let unit = 0;
+  let nextUnit = 0;
   // From the last to the first: this order decides which texture unit each sampler gets.
   for (let index = gl.getProgramParameter(program, gl.ACTIVE_UNIFORMS) - 1; index >= 0; index--) {
     const { name, type, size } = gl.getActiveUniform(program, index)!;
-    const location = isOwnName(name) && gl.getUniformLocation(program, name);
+    const location = isDeclaredInSource(name) && gl.getUniformLocation(program, name);
     if (!location) continue;
     const isList = name.endsWith('[0]');
-    const sampler = nameOf(gl, SAMPLERS, type);
-    const kind = nameOf(gl, KINDS, type);
-    if (sampler) {
-      const target = gl[SAMPLERS[sampler]];
-      const units = Array.from({ length: isList ? size : 1 }, () => unit++);
-      setters[name.replace(/\[0\]$/, '')] = textureSetter(gl, location, target, units, isList);
-    } else if (kind) setters[name.replace(/\[0\]$/, '')] = valueSetter(gl, location, KINDS[kind], isList);
+    const uniformName = name.replace(/\[0\]$/, '');
+    const samplerType = constantNameOf(gl, SAMPLER_TARGETS, type);
+    const valueType = constantNameOf(gl, METHOD_ENDINGS, type);
+    if (samplerType) {
+      const target = gl[SAMPLER_TARGETS[samplerType]];
+      const units = Array.from({ length: isList ? size : 1 }, () => nextUnit++);
+      setters[uniformName] = createTextureSetter(gl, location, target, units, isList);
+    } else if (valueType)
+      setters[uniformName] = createValueSetter(gl, location, METHOD_ENDINGS[valueType], isList);
     else console.error(`unknown type: 0x${type.toString(16)}`);
   }
   return values => {
@@ -84,23 +86,24 @@ export function createUniformUpdater(
 }
 
 /** WebGL 1 lacks some of the constants; these match no type. */
-const nameOf = <Names extends object>(gl: Gl, names: Names, type: number) =>
+const constantNameOf = <Names extends object>(gl: Gl, names: Names, type: number) =>
   Object.keys(names).find(name => gl[name as keyof Gl] === type) as keyof Names | undefined;
 
-function valueSetter(
+function createValueSetter(
   gl: Gl,
   location: Location,
-  kind: (typeof KINDS)[keyof typeof KINDS],
+  methodEnding: (typeof METHOD_ENDINGS)[keyof typeof METHOD_ENDINGS],
   isList: boolean,
 ): Setter {
-  const method = `uniform${isList && /[fi]$/.test(kind) ? `${kind}v` : kind}` as 'uniform1fv';
-  if (kind.startsWith('Matrix')) {
+  const method =
+    `uniform${isList && /[fi]$/.test(methodEnding) ? `${methodEnding}v` : methodEnding}` as 'uniform1fv';
+  if (methodEnding.startsWith('Matrix')) {
     return value => gl[method as 'uniformMatrix4fv'](location, false, value as Values);
   }
   return value => gl[method](location, value as Values);
 }
 
-function textureSetter(
+function createTextureSetter(
   gl: Gl,
   location: Location,
   target: number,

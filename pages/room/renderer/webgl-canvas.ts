@@ -32,7 +32,7 @@ export class WebglCanvas extends ReplayEmitter {
   readonly gl: Gl;
   readonly isWebgl2: boolean;
   readonly extensions: Extensions['loaded'];
-  readonly parameters: ReturnType<Extensions['parameters']>;
+  readonly parameters: ReturnType<Extensions['readParameters']>;
   readonly drawing: DrawingFunctions;
   readonly logger: NonNullable<CanvasOptions['logger']> | undefined;
   readonly programs: GlProgram[] = [];
@@ -56,8 +56,8 @@ export class WebglCanvas extends ReplayEmitter {
     this.setSize(this.options.width, this.options.height);
     const extensions = new Extensions(context.gl, context.isWebgl2);
     this.extensions = extensions.loaded;
-    this.drawing = extensions.drawingFunctions();
-    this.parameters = extensions.parameters();
+    this.drawing = extensions.findDrawingFunctions();
+    this.parameters = extensions.readParameters();
     this.logger = this.options.logger ?? NamedLogger.getInstance('@quorv/player2');
     this.logger.log(this.options);
     this.logger.log(`Webgl version: ${context.isWebgl2 ? 'webgl2' : 'webgl1'}`);
@@ -170,17 +170,17 @@ type OptionalOptions = '$canvas' | '$container' | 'backgroundColor' | 'logger';
 const isOptions = (target: CanvasTarget): target is CanvasOptions =>
   typeof target === 'object' && !(target instanceof HTMLElement);
 
-const elementOf = <Kind extends Element>(target: string | Kind | undefined): Kind | null =>
+const findElement = <Kind extends Element>(target: string | Kind | undefined): Kind | null =>
   typeof target === 'string' ? document.querySelector<Kind>(target) : (target ?? null);
 
 function findCanvas(target: CanvasTarget): { canvas: HTMLCanvasElement | null; container: Element | null } {
   if (typeof target === 'string' || target instanceof HTMLCanvasElement) {
-    const canvas = elementOf<HTMLCanvasElement>(target);
+    const canvas = findElement<HTMLCanvasElement>(target);
     return { canvas, container: canvas?.parentElement ?? null };
   }
   const { $canvas, $container }: CanvasOptions = isOptions(target) ? target : { $container: target };
-  const canvas = elementOf<HTMLCanvasElement>($canvas);
-  const container = elementOf<Element>($container) ?? canvas?.parentElement ?? null;
+  const canvas = findElement<HTMLCanvasElement>($canvas);
+  const container = findElement<Element>($container) ?? canvas?.parentElement ?? null;
   if (canvas || !container) return { canvas, container };
   return { canvas: container.appendChild(document.createElement('canvas')), container };
 }

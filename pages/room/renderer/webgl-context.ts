@@ -61,7 +61,7 @@ export class Extensions {
     return extension;
   }
 
-  drawingFunctions(): DrawingFunctions {
+  findDrawingFunctions(): DrawingFunctions {
     const entries = Object.entries(DRAWING_FUNCTIONS).map(([name, [extension, extensionMethod]]) => {
       const nativeMethod = (this.gl as DrawingFunctions)[name as keyof DrawingFunctions];
       const owner = nativeMethod ? this.gl : this.get(extension);
@@ -71,7 +71,7 @@ export class Extensions {
     return Object.fromEntries(entries);
   }
 
-  parameters(): { maxTextureUnits: number; maxAnisotropy: number } {
+  readParameters(): { maxTextureUnits: number; maxAnisotropy: number } {
     const { gl } = this;
     const anisotropy = this.get('EXT_texture_filter_anisotropic');
     return {

@@ -7,8 +7,8 @@ import { GlProgram } from './gl-program';
 import { GlTexture } from './gl-texture';
 import { type CanvasOptions, WebglCanvas } from './webgl-canvas';
 
-const RIGHT_AND_LEFT = [1, -1, 1, -1];
-const TOP_AND_BOTTOM = [1, 1, -1, -1];
+const CORNERS_X = [1, -1, 1, -1];
+const CORNERS_Y = [1, 1, -1, -1];
 /** Texture coordinates of the four corners, in the same order. A picture's first row is its top. */
 const TEXTURE_CORNERS = [
   [1, 0, 0, 1],
@@ -17,14 +17,14 @@ const TEXTURE_CORNERS = [
   [0, 1, 0, 1],
 ];
 
-const vertexShader = (coordinates: string) => `
+const createVertexSource = (coordinatesCode: string) => `
 attribute vec2 a_position;
 attribute vec4 a_texCoord;
-${coordinates === 'a_texCoord' ? '' : 'uniform mat4 u_texMatrix;'}
+${coordinatesCode === 'a_texCoord' ? '' : 'uniform mat4 u_texMatrix;'}
 varying mediump vec2 v_textureCoord;
 void main() {
   gl_Position = vec4(a_position, 0.0, 1.0);
-  v_textureCoord = (${coordinates}).xy;
+  v_textureCoord = (${coordinatesCode}).xy;
 }`;
 
 /** Converts YUV to RGB by BT.601 with limited range: black is 16, white 235. */
@@ -46,23 +46,27 @@ void main() {
   );
 }`;
 
-const WHOLE_PICTURE = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0.1, 0, 0, 0, 0, 1];
+const WHOLE_PICTURE_MATRIX = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0.1, 0, 0, 0, 0, 1];
 
 export class YuvProgram extends GlProgram {
-  constructor(canvas: WebglCanvas, flipX = false, coordinates = 'a_texCoord') {
+  constructor(canvas: WebglCanvas, flipX = false, coordinatesCode = 'a_texCoord') {
     const { gl } = canvas;
-    const plane = () => new GlTexture(canvas, { internalformat: gl.LUMINANCE });
+    const createPlaneTexture = () => new GlTexture(canvas, { internalformat: gl.LUMINANCE });
     super(canvas, {
-      vertex: vertexShader(coordinates),
+      vertex: createVertexSource(coordinatesCode),
       fragment: FRAGMENT_SHADER,
       mode: gl.TRIANGLE_STRIP,
       count: 4,
       attributes: {
-        a_position: RIGHT_AND_LEFT.map((x, index) => [flipX ? -x : x, TOP_AND_BOTTOM[index]!]),
+        a_position: CORNERS_X.map((x, index) => [flipX ? -x : x, CORNERS_Y[index]!]),
         a_texCoord: TEXTURE_CORNERS,
       },
-      uniforms: coordinates === 'a_texCoord' ? {} : { u_texMatrix: WHOLE_PICTURE },
-      textures: { y_sampler: plane(), u_sampler: plane(), v_sampler: plane() },
+      uniforms: coordinatesCode === 'a_texCoord' ? {} : { u_texMatrix: WHOLE_PICTURE_MATRIX },
+      textures: {
+        y_sampler: createPlaneTexture(),
+        u_sampler: createPlaneTexture(),
+        v_sampler: createPlaneTexture(),
+      },
     });
   }
 
@@ -134,7 +138,7 @@ export interface YuvOptions extends CanvasOptions {
 const REFERENCE_HEIGHT = 720;
 
 export class YuvRenderer extends WebglCanvas {
-  private program: YuvProgram;
+  playerProgram: YuvProgram;
   private readonly region: readonly number[];
   private readonly yuvOptions: YuvOptions;
 
@@ -143,18 +147,14 @@ export class YuvRenderer extends WebglCanvas {
     super(allOptions);
     this.yuvOptions = allOptions;
     this.region = (allOptions.scissor ?? []).slice(0, 4).map(Number);
-    this.program = this.makeProgram();
+    this.playerProgram = this.makeProgram();
     // A computer that was asleep may have lost everything on its graphics card. The WebGL program is then made again.
     this.$canvas.addEventListener('webglcontextlost', event => event.preventDefault());
     this.$canvas.addEventListener('webglcontextrestored', () => {
       this.programs.length = 0;
       this.viewport(0, 0, this.options.width, this.options.height);
-      this.program = this.makeProgram();
+      this.playerProgram = this.makeProgram();
     });
-  }
-
-  get playerProgram(): YuvProgram {
-    return this.program;
   }
 
   private makeProgram(): YuvProgram {
@@ -164,7 +164,7 @@ export class YuvRenderer extends WebglCanvas {
     return program;
   }
 
-  /** The next picture. */
+  /** Takes over the next picture. */
   fill(
     frameWidth: number,
     frameHeight: number,
@@ -180,7 +180,7 @@ export class YuvRenderer extends WebglCanvas {
     return handle;
   }
 
-  /** Without a new picture the last one is drawn again. */
+  /** Draws the last picture again if there is no new one. */
   override render(): void {
     super.render(this.playerProgram);
   }

@@ -8,7 +8,7 @@ const { subscribeStoreSync } = await import('./store-sync');
 const { BeforeDestroyQueue } = await import('../kernel/before-destroy');
 
 /** Events that reach every page of the window, the sender included. */
-function bus() {
+function createBus() {
   const listeners: [string, (data: unknown) => void][] = [];
   return {
     on: (name: string, listener: (data: unknown) => void) => {
@@ -20,26 +20,26 @@ function bus() {
     },
   };
 }
-const asHost = (fake: ReturnType<typeof bus>) => fake as never;
+const asHostBus = (fake: ReturnType<typeof createBus>) => fake as never;
 
 test('storing the same value again notifies watchers, and numbers given as text are stored as numbers', async () => {
-  const RoomStore = createRoomStore(readCommonData({}), asHost(bus()));
+  const store = createRoomStore(readCommonData({}), asHostBus(createBus()));
   const onChange = vi.fn();
-  watch(() => RoomStore.state.energyDataToggle, onChange);
-  await RoomStore.dispatch('setEnergyData', { score: 1 });
+  watch(() => store.state.energyDataToggle, onChange);
+  await store.dispatch('setEnergyData', { score: 1 });
   await nextTick();
-  await RoomStore.dispatch('setEnergyData', { score: 1 });
+  await store.dispatch('setEnergyData', { score: 1 });
   await nextTick();
-  await RoomStore.dispatch('setMciroLevel', '7');
-  await RoomStore.dispatch('hotChat/SET_DISPLAY_CHAT_TIME', 3);
+  await store.dispatch('setMciroLevel', '7');
+  await store.dispatch('hotChat/SET_DISPLAY_CHAT_TIME', 3);
   expect(onChange).toHaveBeenCalledTimes(2);
-  expect(RoomStore.state.microLevel).toBe(7);
-  expect(RoomStore.module('hotChat')).toMatchObject({ DISPLAY_CHAT_TIME: 3000 });
+  expect(store.state.microLevel).toBe(7);
+  expect(store.module('hotChat')).toMatchObject({ DISPLAY_CHAT_TIME: 3000 });
 });
 
 test('a mutation changes the state as its payload says, and tells no other page', async () => {
   const notifyOtherPages = vi.fn();
-  const store = createRoomStore(readCommonData({}), asHost(bus()));
+  const store = createRoomStore(readCommonData({}), asHostBus(createBus()));
   store.registerModule('ui', uiModule(notifyOtherPages));
   store.commit('setMicroLevel', '7');
   store.commit('hotChat/SET_DISPLAY_CHAT_TIME', 3000);
@@ -56,7 +56,7 @@ test('a mutation changes the state as its payload says, and tells no other page'
 });
 
 test('a registered module needs no actions, and can have getters of its own', () => {
-  const store = createRoomStore(readCommonData({}), asHost(bus()));
+  const store = createRoomStore(readCommonData({}), asHostBus(createBus()));
   type Quiz = { right: number; asked: number };
   store.registerModule('quiz', {
     state: { right: 1, asked: 1 },
@@ -68,12 +68,12 @@ test('a registered module needs no actions, and can have getters of its own', ()
 });
 
 test('a page that has read a getter sees the module that is registered later, or once more', () => {
-  const store = createRoomStore(readCommonData({}), asHost(bus()));
-  const shown = computed(() => store.getters['quiz/right']);
-  expect(shown.value).toBeUndefined();
+  const store = createRoomStore(readCommonData({}), asHostBus(createBus()));
+  const shownValue = computed(() => store.getters['quiz/right']);
+  expect(shownValue.value).toBeUndefined();
   for (const right of [1, 2]) {
     store.registerModule('quiz', { state: { right } });
-    expect(shown.value).toBe(right);
+    expect(shownValue.value).toBe(right);
   }
 });
 
@@ -81,28 +81,28 @@ test.each(['listenToVuexChange', 'listenToStoreChange'])(
   'a page applies only its own keys from %s',
   async event => {
     const dispatch = vi.fn(async () => {});
-    const window = bus();
-    subscribeStoreSync(asHost(window), { dispatch }, ['SET_IS_FORBIDDEN_PART'], 'hotChat');
-    window.emit(event, { key: 'setEnergyData', data: 1 });
-    window.emit(event, { key: 'SET_IS_FORBIDDEN_PART', data: true });
+    const windowBus = createBus();
+    subscribeStoreSync(asHostBus(windowBus), { dispatch }, ['SET_IS_FORBIDDEN_PART'], 'hotChat');
+    windowBus.emit(event, { key: 'setEnergyData', data: 1 });
+    windowBus.emit(event, { key: 'SET_IS_FORBIDDEN_PART', data: true });
     expect(dispatch.mock.calls).toEqual([['hotChat/SET_IS_FORBIDDEN_PART', true]]);
   },
 );
 
 test('the class closes only after the clean-up of every page, even if a task of it fails', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const window = bus();
+  const windowBus = createBus();
   const exit = vi.fn();
   const order: string[] = [];
-  const classroom = new BeforeDestroyQueue(asHost(window), exit, true);
+  const classroom = new BeforeDestroyQueue(asHostBus(windowBus), exit, true);
   vi.stubGlobal('location', { pathname: '/chat' });
-  const chat = new BeforeDestroyQueue(asHost(window), exit, false);
+  const chat = new BeforeDestroyQueue(asHostBus(windowBus), exit, false);
   let finishChat = () => {};
   classroom.add({ name: 'camera', type: 'end', fn: () => order.push('end') });
   classroom.add({ name: 'broken', fn: () => Promise.reject(new Error('no')) });
   chat.add({ name: 'chat', fn: () => new Promise<void>(resolve => (finishChat = resolve)) });
 
-  window.emit('classRoomBeforeDestroy');
+  windowBus.emit('classRoomBeforeDestroy');
   await new Promise(resolve => setTimeout(resolve));
   expect(order).toEqual(['end']);
   expect(exit).not.toHaveBeenCalled();

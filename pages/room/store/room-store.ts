@@ -47,7 +47,7 @@ const TESTED_ACTIONS = {
   SET_IS_FORBIDDEN_WHOLE: ['IS_FORBIDDEN_WHOLE', 'isForbiddenWhole'],
 } as const;
 
-interface TestedPage {
+interface TestingPage {
   _Helper?: { hotCat?: Record<string, unknown> };
 }
 
@@ -57,11 +57,11 @@ export function hotChatModule(
   const replace = (key: keyof HotChatState) => (state: HotChatState, value: never) => {
     state[key] = value;
   };
-  const forbid =
+  const replaceTested =
     (key: keyof HotChatState, testName: string) =>
     (state: HotChatState, value: never): void => {
       state[key] = value;
-      const testState = isTested ? (window.parent as TestedPage)._Helper?.hotCat : undefined;
+      const testState = isTested ? (window.parent as TestingPage)._Helper?.hotCat : undefined;
       if (testState) testState[testName] = value;
     };
   return {
@@ -69,7 +69,10 @@ export function hotChatModule(
     actions: {
       ...Object.fromEntries(Object.entries(REPLACING_ACTIONS).map(([action, key]) => [action, replace(key)])),
       ...Object.fromEntries(
-        Object.entries(TESTED_ACTIONS).map(([action, [key, testName]]) => [action, forbid(key, testName)]),
+        Object.entries(TESTED_ACTIONS).map(([action, [key, testName]]) => [
+          action,
+          replaceTested(key, testName),
+        ]),
       ),
       SET_DISPLAY_CHAT_TIME: (state: HotChatState, seconds: number) => {
         state.DISPLAY_CHAT_TIME = seconds * 1000;
@@ -110,14 +113,14 @@ const networkModule = (): StoreModule<{ NETWORK_LATE_TIME: unknown }> => ({
 });
 
 export function createRoomStore(data: RoomCommonData, bus: RoomHost['invokeEmitOn']) {
-  const facts = {
+  const initialState = {
     credit: data.getCredit(),
     isPowerMode: initialPowerMode(data),
     isRtmpQuality: getDefaultDefinition(data),
   };
   const notifyOtherPages = (isFullScreen: boolean) =>
     emitStoreChange('SET_IS_FULL_SCREEN', isFullScreen, bus);
-  return new PageStore(rootModule(facts), {
+  return new PageStore(rootModule(initialState), {
     hotChat: hotChatModule(),
     // The classroom page decides for all pages of its window.
     ui: uiModule(isRoomPage() ? notifyOtherPages : undefined),

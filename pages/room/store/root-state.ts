@@ -78,29 +78,31 @@ type Widened<Value> = Value extends boolean
       ? string
       : // biome-ignore lint/suspicious/noExplicitAny: the service's pages decide what their records hold
         any;
-type Replaced = { -readonly [Key in keyof typeof REPLACED_STATE]: Widened<(typeof REPLACED_STATE)[Key][1]> };
+type ReplacedState = {
+  -readonly [Key in keyof typeof REPLACED_STATE]: Widened<(typeof REPLACED_STATE)[Key][1]>;
+};
 
 /** A new object each time, so that watchers also notice a payload that is the same as the last one. */
-const freshMarker = () => ({});
+const createMarker = () => ({});
 
 /** What is known of the class when its page loads. */
-export interface StartingFacts {
+export interface InitialState {
   credit: unknown;
   isPowerMode: boolean;
   isRtmpQuality: string | undefined;
 }
 
-function ownState({ credit, isPowerMode, isRtmpQuality }: StartingFacts) {
+function createOwnState({ credit, isPowerMode, isRtmpQuality }: InitialState) {
   return {
     credit: (credit === 'undefined' ? 0 : credit || 0) as unknown,
     rtt: credit,
     isPowerMode,
     isRtmpQuality,
     microLevel: 0,
-    currentStageData: { changed: freshMarker() } as Record<string, unknown>,
+    currentStageData: { changed: createMarker() } as Record<string, unknown>,
     microphoneAndAudioStreamState: { microphone: false as unknown, audioStream: false as unknown },
     mircoListenData: { activeId: 0, trigger: false as unknown },
-    addScoreInfo: { trigger: freshMarker(), list: [] as unknown },
+    addScoreInfo: { trigger: createMarker(), list: [] as unknown },
     answerResultToggle: false,
     answerData: {} as unknown,
     userList: [] as unknown[],
@@ -108,7 +110,7 @@ function ownState({ credit, isPowerMode, isRtmpQuality }: StartingFacts) {
     energyData: {} as unknown,
   };
 }
-export type RoomState = Replaced & ReturnType<typeof ownState>;
+export type RoomState = ReplacedState & ReturnType<typeof createOwnState>;
 
 type Change = (state: RoomState, payload: never) => void;
 
@@ -128,7 +130,7 @@ const ownActions = {
     state.microLevel = Number(level);
   },
   updateStageData(state, data: object) {
-    state.currentStageData = { changed: freshMarker(), ...data };
+    state.currentStageData = { changed: createMarker(), ...data };
   },
   setMicroAndStreamState(state, isOn: unknown) {
     state.microphoneAndAudioStreamState = { microphone: isOn, audioStream: isOn };
@@ -137,7 +139,7 @@ const ownActions = {
     state.mircoListenData = { trigger, activeId: Date.now() };
   },
   showAddScoreAnim(state, list: unknown) {
-    state.addScoreInfo = { trigger: freshMarker(), list };
+    state.addScoreInfo = { trigger: createMarker(), list };
   },
   setAnswerData(state, answer: unknown) {
     console.log('[答题反馈]', state.answerData);
@@ -151,14 +153,14 @@ const ownActions = {
   },
 } satisfies Readonly<Record<string, Change>>;
 
-export function rootModule(facts: StartingFacts): StoreModule<RoomState> {
-  const rows = Object.entries(REPLACED_STATE) as [keyof Replaced, readonly [string, unknown]][];
+export function rootModule(initialState: InitialState): StoreModule<RoomState> {
+  const rows = Object.entries(REPLACED_STATE) as [keyof ReplacedState, readonly [string, unknown]][];
   const replacedState = Object.fromEntries(
     rows.map(([key, [, initialValue]]) => [key, structuredClone(initialValue)]),
   );
   const replacingActions = rows.map(([key, [action]]): [string, Change] => [action, replace(key)]);
   return {
-    state: { ...(replacedState as Replaced), ...ownState(facts) },
+    state: { ...(replacedState as ReplacedState), ...createOwnState(initialState) },
     actions: { ...Object.fromEntries(replacingActions), ...ownActions },
     mutations: { setMicroLevel: ownActions.setMciroLevel },
   };

@@ -9,9 +9,11 @@ interface StoreChange {
 }
 type Bus = Pick<RoomHost['invokeEmitOn'], 'emit' | 'on'>;
 
-export function emitStoreChange(key: string, data: unknown, bus: Pick<Bus, 'emit'>): void {
-  bus.emit(STORE_CHANGE_EVENTS[0], { key, data });
-  console.log('[store]', key, data);
+const [SENT_CHANGE_EVENT] = STORE_CHANGE_EVENTS;
+
+export function emitStoreChange(actionName: string, data: unknown, bus: Pick<Bus, 'emit'>): void {
+  bus.emit(SENT_CHANGE_EVENT, { key: actionName, data });
+  console.log('[store]', actionName, data);
 }
 
 /** Sends the result of a hybrid action to the page that waits for it. */
@@ -26,22 +28,22 @@ export function emitReturnData(actionName: string, data: unknown, bus: Pick<Bus,
 export function subscribeStoreSync(
   bus: Pick<Bus, 'on'>,
   store: Pick<PageStore<object>, 'dispatch'>,
-  keys: string | readonly string[],
+  actionNames: string | readonly string[],
   moduleName?: string,
 ): void {
-  const isList = typeof keys !== 'string';
-  const applyChange = async ({ key, data }: StoreChange) => {
-    if (isList ? !keys.includes(key) : key !== keys) return;
-    const action = moduleName ? `${moduleName}/${key}` : key;
+  const isList = typeof actionNames !== 'string';
+  const applyChange = async ({ key: actionName, data }: StoreChange) => {
+    if (isList ? !actionNames.includes(actionName) : actionName !== actionNames) return;
+    const actionPath = moduleName ? `${moduleName}/${actionName}` : actionName;
     try {
-      await store.dispatch(action, data);
-      if (isList) console.log(`${key}方法dispatch成功`, action, data);
+      await store.dispatch(actionPath, data);
+      if (isList) console.log(`${actionName}方法dispatch成功`, actionPath, data);
     } catch (error) {
-      console.error(`${key}方法dispatch失败: `, error);
+      console.error(`${actionName}方法dispatch失败: `, error);
     }
   };
   try {
-    for (const name of STORE_CHANGE_EVENTS) bus.on(name, applyChange);
+    for (const event of STORE_CHANGE_EVENTS) bus.on(event, applyChange);
   } catch (error) {
     console.error('[store]', error);
   }

@@ -65,26 +65,26 @@ const DEFAULT_CURRENCY: Skin = {
 
 interface Card {
   key: string;
-  skin: Skin;
-  pictures?: readonly string[];
+  defaultSkin: Skin;
+  pictureNames?: readonly string[];
   title?: string;
 }
 /** The cards that have a look of their own. */
 const CARDS: Readonly<Record<number, Card>> = {
   [InteractionCardId.YesNoCard]: {
     key: InClassSkinKey.yesNoCard,
-    skin: emptySkin(
+    defaultSkin: emptySkin(
       'yesNoCardBgColor',
       'yesNoCardYesTextColor',
       'yesNoCardNoTextColor',
       'yesNoCardYesImg',
       'yesNoCardNoImg',
     ),
-    pictures: ['yesNoCardYesImg', 'yesNoCardNoImg'],
+    pictureNames: ['yesNoCardYesImg', 'yesNoCardNoImg'],
   },
   [InteractionCardId.FillBlankCard]: {
     key: InClassSkinKey.fillBlank,
-    skin: emptySkin(
+    defaultSkin: emptySkin(
       'fillBlankBgColor',
       'fillBlankKeyBoardBgColor',
       'fillBlankSubmitNormalBgColor',
@@ -97,7 +97,7 @@ const CARDS: Readonly<Record<number, Card>> = {
   },
   [InteractionCardId.SelectCard]: {
     key: InClassSkinKey.selectCard,
-    skin: emptySkin(
+    defaultSkin: emptySkin(
       'selectCardBgColor',
       'selectSubmitNormalImg',
       'selectSubmitLightImg',
@@ -108,12 +108,15 @@ const CARDS: Readonly<Record<number, Card>> = {
       'selectCardCornerColor',
       'selectCardSubmitFontColor',
     ),
-    pictures: ['selectSubmitNormalImg', 'selectSubmitLightImg', 'selectSubmitDisableImg'],
+    pictureNames: ['selectSubmitNormalImg', 'selectSubmitLightImg', 'selectSubmitDisableImg'],
   },
-  [InteractionCardId.VoteResult]: { key: InClassSkinKey.voteResult, skin: emptySkin('voteResultBgColor') },
+  [InteractionCardId.VoteResult]: {
+    key: InClassSkinKey.voteResult,
+    defaultSkin: emptySkin('voteResultBgColor'),
+  },
   [InteractionCardId.Micline]: {
     key: InClassSkinKey.audioLinkMic,
-    skin: emptySkin(
+    defaultSkin: emptySkin(
       'audioLinkMicBgColor',
       'audioLinkMicTextColor',
       'audioLinkMicTextDisableColor',
@@ -124,7 +127,7 @@ const CARDS: Readonly<Record<number, Card>> = {
   },
   [InteractionCardId.SubjectiveCard]: {
     key: InClassSkinKey.subjectiveCard,
-    skin: emptySkin(
+    defaultSkin: emptySkin(
       'bgColor',
       'cameraTextColor',
       'pcSubmitNormalImg',
@@ -132,7 +135,7 @@ const CARDS: Readonly<Record<number, Card>> = {
       'pcSubmitDisableImg',
       'cameraImg',
     ),
-    pictures: ['pcSubmitNormalImg', 'pcSubmitPressedImg', 'pcSubmitDisableImg', 'cameraImg'],
+    pictureNames: ['pcSubmitNormalImg', 'pcSubmitPressedImg', 'pcSubmitDisableImg', 'cameraImg'],
     title: '拍照主观卡',
   },
 };
@@ -194,13 +197,13 @@ export class SkinThemeStore extends ThemeStore {
       log('[skin] getInteractSkin 当前课程未配置 theme');
       return {};
     }
-    const kind = CARDS_LIKE_SELECT.includes(Number(id)) ? InteractionCardId.SelectCard : Number(id);
-    const card = CARDS[kind];
+    const cardId = CARDS_LIKE_SELECT.includes(Number(id)) ? InteractionCardId.SelectCard : Number(id);
+    const card = CARDS[cardId];
     if (!card) {
       log('[skin] getInteractSkin the pid no skin config');
       return {};
     }
-    return this.cachedSkin(kind, () => this.cardSkin(card));
+    return this.cachedSkin(cardId, () => this.createCardSkin(card));
   }
 
   getCurrencyInfo(): Skin {
@@ -221,23 +224,23 @@ export class SkinThemeStore extends ThemeStore {
     return (this.getCurrencyInfo().currencyType as number) || CurrencyType.xuefen;
   }
 
-  getCurrencyImg = () => this.currencyPicture('normalCurrencyImg');
-  getCurrencyImg40 = () => this.currencyPicture('normalCurrencyImg40');
-  getCurrencyImg80 = () => this.currencyPicture('normalCurrencyImg80');
+  getCurrencyImg = () => this.currencyPictureAddress('normalCurrencyImg');
+  getCurrencyImg40 = () => this.currencyPictureAddress('normalCurrencyImg40');
+  getCurrencyImg80 = () => this.currencyPictureAddress('normalCurrencyImg80');
 
   skinSwitch(): boolean | null {
     return this.getSwitchCurrency();
   }
 
-  private currencyPicture(name: keyof typeof CurrencySkinKey.commonCurrencyView): string {
+  private currencyPictureAddress(name: keyof typeof CurrencySkinKey.commonCurrencyView): string {
     const key = CurrencySkinKey.commonCurrencyView[name];
     return (this.getSwitchCurrency() && this.getImage(key, skinInClassCurrency)) || '';
   }
 
-  private cardSkin({ key, skin, pictures = [], title }: Card): Skin {
+  private createCardSkin({ key, defaultSkin, pictureNames = [], title }: Card): Skin {
     if (title) log(`[skin] 获取-${title}`);
-    const themeSkin = this.skinFromTheme(key, skinInClass, skin);
-    const addresses = pictures.map(name => [name, this.pictureAddress(themeSkin[name])]);
+    const themeSkin = this.skinFromTheme(key, skinInClass, defaultSkin);
+    const addresses = pictureNames.map(name => [name, this.pictureAddress(themeSkin[name])]);
     const completeSkin = { ...themeSkin, ...Object.fromEntries(addresses) };
     log('[skin] getInteractSkin 从 config 读取配置 v2', completeSkin);
     return completeSkin;

@@ -17,7 +17,7 @@ const CONFIGS: Record<number, object> = {
 const FOLDERS: Record<number, string> = { 11: '/t#1/11', 14: '/t#1/14' };
 
 /** The client with a lesson's themes, by its newer way or by the older one. */
-function storeWith({ isNew = true, skinsDownloadType = 1 } = {}) {
+function createStore({ hasNewApi = true, skinsDownloadType = 1 } = {}) {
   const files: Record<string, unknown> = {
     '/t#1/11/right/index.json': {
       assets: [
@@ -35,7 +35,7 @@ function storeWith({ isNew = true, skinsDownloadType = 1 } = {}) {
   const room = {
     getLiveRoomId: () => 9001,
     getPreloadingData: () => ({ skinsDownloadType }),
-    getGrayConfig: () => ({ pc_newtheme_api: isNew }),
+    getGrayConfig: () => ({ pc_newtheme_api: hasNewApi }),
     getThemePathById: (_key: string, type: number) => FOLDERS[type],
     getThemeFileById: (_name: string, _key: string, type: number) => CONFIGS[type],
   };
@@ -43,16 +43,16 @@ function storeWith({ isNew = true, skinsDownloadType = 1 } = {}) {
   return { store: new SkinThemeStore(host, room as unknown as RoomCommonData), invokeMethod };
 }
 
-test.each([true, false])('themes are found with pc_newtheme_api %s', async isNew => {
-  const { store } = storeWith({ isNew });
+test.each([true, false])('themes are found with pc_newtheme_api %s', async hasNewApi => {
+  const { store } = createStore({ hasNewApi });
   await store.getConfigJSON({ sourceTypes: [11, 14] });
   expect(store.getSkinEnhancedFeedback()).toEqual({ right: 'right', currency: '/t#1/14/coin' });
   expect(store.getInteractSkin(100)).toMatchObject({ yesNoCardYesImg: 'file:///t%231/11/yes.png' });
-  expect(store.getCurrencyImg()).toBe(isNew ? 'file:///t%231/14/star.png' : '');
+  expect(store.getCurrencyImg()).toBe(hasNewApi ? 'file:///t%231/14/star.png' : '');
 });
 
 test("images of a theme animation get file addresses, and no animation outside the theme's folder is read", async () => {
-  const { store } = storeWith();
+  const { store } = createStore();
   await store.getConfigJSON({ sourceTypes: [11] });
   const animation = await store.getOuterLottie({ name: 'feedback.right', sourceType: 11 });
   expect(animation).toEqual({
@@ -66,7 +66,7 @@ test("images of a theme animation get file addresses, and no animation outside t
 });
 
 test("a lesson that allows no themes has the client's default look, and requests no theme", async () => {
-  const { store, invokeMethod } = storeWith({ skinsDownloadType: 0 });
+  const { store, invokeMethod } = createStore({ skinsDownloadType: 0 });
   expect(await store.getConfigJSON({ useSwitchControl: true, sourceTypes: [11] })).toBe(false);
   expect(invokeMethod.executeMethod).not.toHaveBeenCalled();
   expect(store.getSkinEnhancedPraise()).toEqual({ flower: '' });

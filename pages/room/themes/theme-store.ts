@@ -28,10 +28,10 @@ interface AnimationRequest {
 type ThemeFile = VectorAnimation | false | '' | null | undefined;
 
 const USE_SKINS = 1;
-const CONFIG = 'config';
+const CONFIG_FILE_NAME = 'config';
 const NEW_API_SWITCH = 'pc_newtheme_api';
 const { skinInClass, skinDownload, skinInClassCurrency, skinDownloadCurrency, aiBanXue } = sourceType;
-const THEMES: readonly SourceType[] = [
+const THEME_TYPES: readonly SourceType[] = [
   skinInClass,
   skinDownload,
   skinInClassCurrency,
@@ -41,22 +41,22 @@ const THEMES: readonly SourceType[] = [
 
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 const isRecord = (value: unknown): value is Settings => typeof value === 'object' && value !== null;
-const withoutEnding = (name: unknown) => String(name).replace('.json', '');
+const removeEnding = (name: unknown) => String(name).replace('.json', '');
 
 export class ThemeStore {
   private primaryKey: string | null = null;
   private preloadingData: Settings | null = null;
   private CAN_USE_SKIN: boolean | null = null;
   private switchCurrency: boolean | null = null;
-  private configJSON: Record<string, unknown> = Object.fromEntries(THEMES.map(type => [type, {}]));
+  private configJSON: Record<string, unknown> = Object.fromEntries(THEME_TYPES.map(type => [type, {}]));
   /** `false` until the client has answered. */
   private readonly themePath: Partial<Record<SourceType, string | false>> = Object.fromEntries(
-    THEMES.map(type => [type, false]),
+    THEME_TYPES.map(type => [type, false]),
   );
 
   constructor(
     private readonly host: Pick<RoomHost, 'invokeMethod'>,
-    protected readonly room: RoomCommonData,
+    protected readonly classData: RoomCommonData,
   ) {}
 
   /** Reads the themes' configurations and folders. The methods below then answer from memory, except for animations. */
@@ -85,7 +85,7 @@ export class ThemeStore {
   async getConfigJSONOld(sourceTypes: readonly SourceType[], primaryKey?: string): Promise<void> {
     console.log('config.json getConfigJSONOld');
     for (const type of sourceTypes) {
-      const config = await this.getReadFileContentOld(CONFIG, primaryKey, type);
+      const config = await this.getReadFileContentOld(CONFIG_FILE_NAME, primaryKey, type);
       this.configJSON[type] = config || {};
       if (!config) return;
       log('[skin] config.json 从端读(老方法)', config);
@@ -99,7 +99,7 @@ export class ThemeStore {
   ): Promise<ThemeFile> {
     try {
       const key = primaryKey ?? this.getPrimaryKey();
-      const content = await this.room.getThemeFileById?.(fileName, key, type);
+      const content = await this.classData.getThemeFileById?.(fileName, key, type);
       if (!isRecord(content)) log('[skin] 没有皮肤配置 CommonData.getThemeFileById(老):', content);
       return content as ThemeFile;
     } catch (error) {
@@ -112,10 +112,10 @@ export class ThemeStore {
     const knownPath = this.themePath[type];
     if (knownPath !== false) return knownPath;
     const answer = await this.callHost(ThemeExecuteMethod.getThemePathById, { sourceType: type, primaryKey });
-    const isNew = typeof answer === 'string' && answer !== '';
-    const path = isNew ? answer : (this.room.getThemePathById?.(primaryKey, type) ?? '');
+    const isFromNewApi = typeof answer === 'string' && answer !== '';
+    const path = isFromNewApi ? answer : (this.classData.getThemePathById?.(primaryKey, type) ?? '');
     this.themePath[type] = path;
-    log(`[skin] themePath 从端获取(${isNew ? '新' : '老'}方法)`, path);
+    log(`[skin] themePath 从端获取(${isFromNewApi ? '新' : '老'}方法)`, path);
     return path;
   }
 
@@ -153,7 +153,7 @@ export class ThemeStore {
   async getLottie({ name, sourceType: type, originName }: AnimationRequest): Promise<ThemeFile> {
     const animationName = originName || this.getConfigValue(name, type);
     if (!animationName) return false;
-    const fileName = withoutEnding(animationName);
+    const fileName = removeEnding(animationName);
     log('[skin] fileName', fileName);
     try {
       const primaryKey = this.getPrimaryKey();
@@ -172,7 +172,7 @@ export class ThemeStore {
     const folder = this.getThemePath(type);
     try {
       return folder
-        ? await readAnimationFolder(`${folder}/${withoutEnding(animationName)}`, this.host)
+        ? await readAnimationFolder(`${folder}/${removeEnding(animationName)}`, this.host)
         : undefined;
     } catch (error) {
       console.error('getOuterLottie', error);
@@ -208,8 +208,8 @@ export class ThemeStore {
   getSwitchCurrency(): boolean | null {
     if (this.switchCurrency !== null) return this.switchCurrency;
     try {
-      if (!this.room.getGrayConfig) this.switchCurrency = false;
-      else if (this.room.getGrayConfig()?.[NEW_API_SWITCH]) this.switchCurrency = true;
+      if (!this.classData.getGrayConfig) this.switchCurrency = false;
+      else if (this.classData.getGrayConfig()?.[NEW_API_SWITCH]) this.switchCurrency = true;
     } catch {
       this.switchCurrency = false;
     }
@@ -219,7 +219,7 @@ export class ThemeStore {
 
   getPrimaryKey(): string {
     if (this.primaryKey === null) {
-      this.primaryKey = String(this.room.getLiveRoomId());
+      this.primaryKey = String(this.classData.getLiveRoomId());
       log('[skin] primaryKey 从端获取', this.primaryKey);
     }
     return this.primaryKey;
@@ -227,7 +227,7 @@ export class ThemeStore {
 
   getPreloadingData(): Settings | null {
     if (!this.preloadingData) {
-      this.preloadingData = this.room.getPreloadingData() ?? null;
+      this.preloadingData = this.classData.getPreloadingData() ?? null;
       log('[skin] preloadingData 从端获取');
     }
     return this.preloadingData;

@@ -5,13 +5,13 @@
 import { enumOf } from '../../../src/vocabulary/table';
 
 /** The client's own names begin with a small letter. */
-function methods<const Name extends string>(...names: Name[]) {
+function uncapitalizedNames<const Name extends string>(...names: Name[]) {
   return Object.fromEntries(names.map(name => [name, name[0]!.toLowerCase() + name.slice(1)])) as {
     readonly [N in Name]: Uncapitalize<N>;
   };
 }
 
-const common = methods(
+const COMMON_METHODS = uncapitalizedNames(
   'FeStorageLocalData',
   'EyeproMode',
   'IsNetWorkAlive',
@@ -24,8 +24,8 @@ const common = methods(
 );
 
 export const RoomInvokeMethod = {
-  ...common,
-  ...methods(
+  ...COMMON_METHODS,
+  ...uncapitalizedNames(
     'readFileAsBase64',
     'pageSwitch',
     'registerEnterRoomFlowConfig',
@@ -41,8 +41,8 @@ export const RoomInvokeMethod = {
 } as const;
 
 export const ZozodAdvokeMethod = {
-  ...common,
-  ...methods('CloseClassWindow', 'watchSignalContainerChange'),
+  ...COMMON_METHODS,
+  ...uncapitalizedNames('CloseClassWindow', 'watchSignalContainerChange'),
   ...enumOf('EV2ReadyPage'),
 } as const;
 
@@ -65,9 +65,9 @@ export const RoomInvokeCallback = {
   RetGeneralGetFile: 'EV2GeneralGetFileCallback',
 } as const;
 
-export const RoomSystemMethod = methods('GetNetwork', 'GetVolume', 'isSystemIdle');
+export const RoomSystemMethod = uncapitalizedNames('GetNetwork', 'GetVolume', 'isSystemIdle');
 
-export const AudioInvokeMethod = methods(
+export const AudioInvokeMethod = uncapitalizedNames(
   'StartAudio',
   'CloseAudio',
   'PauseAudio',

@@ -82,7 +82,9 @@ export const residentSingleNames: readonly string[] = residentSingleTypes.map(
 export type ResidencyTable = Partial<Record<string, { prop?: CommonUIResidency }>>;
 
 /** The first list that names a kind decides. */
-function residencyTable(lists: readonly [CommonUIResidency, readonly CommonUIType[]][]): ResidencyTable {
+function createResidencyTable(
+  lists: readonly [CommonUIResidency, readonly CommonUIType[]][],
+): ResidencyTable {
   const table: ResidencyTable = {};
   for (const [prop, types] of lists) {
     for (const type of types) {
@@ -94,7 +96,7 @@ function residencyTable(lists: readonly [CommonUIResidency, readonly CommonUITyp
   return table;
 }
 
-export const CommonUITypeOption = residencyTable([
+export const CommonUITypeOption = createResidencyTable([
   ['ResidentMultiple', multipleResidentType],
   ['ResidentSingle', residentSingleTypes],
   ['TransientSingle', transientSingleTypes],
