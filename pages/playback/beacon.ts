@@ -4,7 +4,7 @@ import { NOTICE_HOST } from './deployment';
 const ENVIRONMENT = /^(test|qatest)/.test(location.hostname) ? 'TEST_ENV' : 'PROD_ENV';
 
 /** Fields that each record has, unless it brings its own. */
-const commonFields = () => ({
+const readCommonFields = () => ({
   type: 'custom',
   source: 'stuwin',
   uid: localStorage.getItem('qel_uid') ?? '',
@@ -13,7 +13,7 @@ const commonFields = () => ({
   vcname: localStorage.getItem('versionName'),
 });
 
-function textOf(value: unknown): string | undefined {
+function encodeValue(value: unknown): string | undefined {
   if (value instanceof Date) return String(value.getTime());
   return ['string', 'number', 'boolean'].includes(typeof value)
     ? encodeURIComponent(String(value))
@@ -22,8 +22,8 @@ function textOf(value: unknown): string | undefined {
 
 export function beacon(record: Record<string, unknown>): void {
   if (Object.prototype.toString.call(record) !== '[object Object]') return;
-  const fields = Object.entries({ ...commonFields(), ...record })
-    .map(([name, value]) => [name, textOf(value)])
+  const fields = Object.entries({ ...readCommonFields(), ...record })
+    .map(([name, value]) => [name, encodeValue(value)])
     .filter(([, text]) => text !== undefined)
     .map(pair => pair.join('='));
   new Image().src = `${NOTICE_HOST}/napi/stat/addnoticev1?envCaller=${ENVIRONMENT}&${fields.join('&')}`;

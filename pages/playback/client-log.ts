@@ -9,7 +9,7 @@ interface LogRecord {
 
 let logger: PlugInElement | undefined;
 
-function embed(): PlugInElement {
+function embedLogger(): PlugInElement {
   const element = createNaClModule({ kind: 'log' });
   element.postMessage(
     JSON.stringify({ method: 'setUid', parameters: { uid: localStorage.getItem('qel_uid') } }),
@@ -18,7 +18,7 @@ function embed(): PlugInElement {
 }
 
 export function clientLog({ pid = '', event = '', data = {} }: LogRecord): void {
-  logger ??= embed();
+  logger ??= embedLogger();
   const t = Date.now();
   const logId = `${t}${1 + Math.floor(Math.random() * 100)}`;
   logger.postMessage(JSON.stringify({ method: 'log', parameters: { logId, pid, event, t, data } }));

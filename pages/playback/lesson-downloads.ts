@@ -3,7 +3,7 @@ import { PlaybackDownloadManager } from '../downloads/download-manager';
 import { clientApi } from './client-api';
 import { FilePlugIn } from './file-plug-in';
 import { GLOBAL_BUS } from './page-bus';
-import { plugInDownloads } from './plug-in-downloads';
+import { createPlugInDownloads } from './plug-in-downloads';
 import { createNaClModule } from './plug-ins/plug-in';
 
 export interface DownloadedLessonsNeeds {
@@ -15,7 +15,7 @@ export interface DownloadedLessonsNeeds {
 
 export function createDownloadedLessons({ uid, beacon }: DownloadedLessonsNeeds) {
   const plugIn = new FilePlugIn(handler => createNaClModule({ kind: 'download', handler }));
-  const host = plugInDownloads({
+  const host = createPlugInDownloads({
     plugIn,
     api: clientApi,
     beacon,

@@ -2,20 +2,20 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../test/support/page-globals';
 import { PlaybackDownloadManager } from '../downloads/download-manager';
 import { FilePlugIn } from './file-plug-in';
-import { plugInDownloads } from './plug-in-downloads';
+import { createPlugInDownloads } from './plug-in-downloads';
 
-const MEGABYTES = 1024 * 1024;
+const MEGABYTE = 1024 * 1024;
 
-let sent: { method: string; parameters: Record<string, unknown> }[];
-let answer: (callback: string, parameters: unknown) => void;
-let service: Record<string, unknown>;
+let sentRequests: { method: string; parameters: Record<string, unknown> }[];
+let sendAnswer: (callback: string, parameters: unknown) => void;
+let serviceData: Record<string, unknown>;
 let downloads: PlaybackDownloadManager;
 const [beacon, whenDownloaded] = [vi.fn(), vi.fn()];
 
 beforeEach(async () => {
   stubPage();
-  sent = [];
-  service = { courseNames: { 3: '数学' }, vodValidExpire: { list: { 3: 1 } } };
+  sentRequests = [];
+  serviceData = { courseNames: { 3: '数学' }, vodValidExpire: { list: { 3: 1 } } };
   const lesson = { courseId: 3, lessonId: 8, total: 100 };
   const replies: Record<string, [string, unknown]> = {
     getTotalCache: [
@@ -31,21 +31,21 @@ beforeEach(async () => {
     stopDownload: ['stopDownload', { id: 'b' }],
   };
   const plugIn = new FilePlugIn(listener => {
-    answer = (callback, parameters) => listener({ data: JSON.stringify({ callback, parameters }) });
+    sendAnswer = (callback, parameters) => listener({ data: JSON.stringify({ callback, parameters }) });
     return {
       postMessage(text) {
         const request = JSON.parse(text);
-        sent.push(request);
+        sentRequests.push(request);
         const reply = replies[request.method];
-        if (reply) answer(...reply);
+        if (reply) sendAnswer(...reply);
       },
     };
   });
   const api = (async ({ url }: { url: string }) => ({
-    errNo: service[url] ? 0 : 1,
-    data: service[url],
+    errNo: serviceData[url] ? 0 : 1,
+    data: serviceData[url],
   })) as never;
-  const host = plugInDownloads({ plugIn, api, beacon, whenDownloaded });
+  const host = createPlugInDownloads({ plugIn, api, beacon, whenDownloaded });
   downloads = new PlaybackDownloadManager({ uid: () => '7', host });
   await downloads.getCacheFiles();
 });
@@ -59,40 +59,40 @@ test('course names and expiry come from the service, because the plug-in does no
 });
 
 test('a lesson of several rooms is downloaded as one, and its end is reported once', async () => {
-  const room = (liveRoomId: number) => ({
+  const createRoom = (liveRoomId: number) => ({
     lessonVideo: `/${liveRoomId}.m3u8`,
-    m3u8Byte: 300 * MEGABYTES,
+    m3u8Byte: 300 * MEGABYTE,
     liveRoomId,
   });
-  service.lessonVideoUrl = [room(1), room(2), room(3)];
+  serviceData.lessonVideoUrl = [createRoom(1), createRoom(2), createRoom(3)];
   const [item] = downloads.unEndFiles;
   await downloads.startDownload(item!);
-  expect(sent.at(-1)).toMatchObject({
+  expect(sentRequests.at(-1)).toMatchObject({
     method: 'startDownload',
     parameters: { id: 'b', type: 2, VideoSize: 900, files: [{ id: '81' }, { id: '82' }, { id: '83' }] },
   });
-  answer('downloadProgress', { id: 'b', current: 50, total: 100, speed: 300 });
+  sendAnswer('downloadProgress', { id: 'b', current: 50, total: 100, speed: 300 });
   expect(downloads.unEndFiles).toMatchObject([{ cacheStatus: 1, current: '450.0', speed: '300K' }]);
-  answer('downloadFinish', { id: 'b', result: 0, path: '/b' });
+  sendAnswer('downloadFinish', { id: 'b', result: 0, path: '/b' });
   expect([downloads.unEndFiles.length, downloads.endedFiles['3']?.lessons.length]).toEqual([0, 2]);
   expect(whenDownloaded).toHaveBeenCalledTimes(1);
 });
 
 test('a lesson that ends after the next one has started is reported as itself', async () => {
-  service.lessonVideoUrl = { m3u8Byte: 1 };
+  serviceData.lessonVideoUrl = { m3u8Byte: 1 };
   await downloads.startDownload(downloads.unEndFiles[0]!);
   await downloads.startDownload({ id: 'c', lessonId: 9, courseId: 3 } as never);
-  answer('downloadFinish', { id: 'b', result: 0, path: '/b' });
+  sendAnswer('downloadFinish', { id: 'b', result: 0, path: '/b' });
   expect(whenDownloaded).toHaveBeenLastCalledWith(expect.objectContaining({ lessonId: 8 }));
   expect(beacon).toHaveBeenLastCalledWith('KELT_PLAYBACK_DOWNLOAD_RESULT', { lessonId: 8, resultCode: 0 });
 });
 
 test('a lesson that is paused before its address has come is not fetched', async () => {
-  service.lessonVideoUrl = { m3u8Byte: 1 };
-  const starting = downloads.startDownload(downloads.unEndFiles[0]!);
+  serviceData.lessonVideoUrl = { m3u8Byte: 1 };
+  const startResult = downloads.startDownload(downloads.unEndFiles[0]!);
   await downloads.stopDownload();
-  await starting;
-  expect(sent.map(({ method }) => method)).not.toContain('startDownload');
+  await startResult;
+  expect(sentRequests.map(({ method }) => method)).not.toContain('startDownload');
   expect(downloads.unEndFiles).toMatchObject([{ id: 'b', cacheStatus: 2 }]);
 });
 
@@ -101,9 +101,9 @@ test.each([
   ['a broken download', { m3u8Byte: 1 }, 5, 4],
   ['a service that knows no address', undefined, undefined, 4],
   ['a recording without rooms', [], undefined, 4],
-])('%s leaves the lesson on the list', async (_what, address, result, cacheStatus) => {
-  service.lessonVideoUrl = address;
+])('%s leaves the lesson on the list', async (_what, addressAnswer, result, cacheStatus) => {
+  serviceData.lessonVideoUrl = addressAnswer;
   await downloads.startDownload(downloads.unEndFiles[0]!);
-  if (result) answer('downloadFinish', { id: 'b', result });
+  if (result) sendAnswer('downloadFinish', { id: 'b', result });
   expect(downloads.unEndFiles).toMatchObject([{ id: 'b', cacheStatus }]);
 });

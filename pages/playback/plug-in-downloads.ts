@@ -33,7 +33,12 @@ const RESULT_CODES: Readonly<Record<number, ILectureDownloadCodeNo>> = {
 /** The end of the year 2050, for lessons whose last day is unknown. */
 const DEFAULT_EXPIRY_MS = 2555942400000;
 
-export function plugInDownloads({ plugIn, api, beacon, whenDownloaded }: PlugInDownloadNeeds): DownloadHost {
+export function createPlugInDownloads({
+  plugIn,
+  api,
+  beacon,
+  whenDownloaded,
+}: PlugInDownloadNeeds): DownloadHost {
   /** The running request for a recording's address. */
   let addressRequest: { id: string } | undefined;
   /** Lessons whose downloads were started, by id. A download may end after the next one has started. */
@@ -88,12 +93,12 @@ export function plugInDownloads({ plugIn, api, beacon, whenDownloaded }: PlugInD
       const namelessIds = courseIds.filter(courseId => !courses[courseId]?.courseName);
       if (namelessIds.length > 0) {
         const params = { courseId: namelessIds.join(',') };
-        const names = await api<Record<string, string>>({ url: 'courseNames', params });
-        for (const courseId of namelessIds) courses[courseId]!.courseName = names.data?.[courseId];
+        const namesAnswer = await api<Record<string, string>>({ url: 'courseNames', params });
+        for (const courseId of namelessIds) courses[courseId]!.courseName = namesAnswer.data?.[courseId];
       }
       const params = { courseIds: courseIds.join(',') };
-      const expiry = await api<{ list?: Record<string, unknown> }>({ url: 'vodValidExpire', params });
-      for (const [courseId, expireFlag] of Object.entries(expiry.data?.list ?? {})) {
+      const expiryAnswer = await api<{ list?: Record<string, unknown> }>({ url: 'vodValidExpire', params });
+      for (const [courseId, expireFlag] of Object.entries(expiryAnswer.data?.list ?? {})) {
         for (const lesson of courses[courseId]?.lessons ?? []) lesson.expireFlag = expireFlag;
       }
     },

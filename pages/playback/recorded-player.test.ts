@@ -7,51 +7,57 @@ stubPage();
 const heartbeat = await import('./send-play-time');
 
 /** Noted stretches of watching, "from-to" in seconds. */
-let watched: string[];
+let watchedSpans: string[];
 vi.mock('./client-log', () => ({
   clientLog: ({ data: { bt, et } }: { data: { bt: number; et: number } }) =>
-    watched.push(`${bt / 1000}-${et / 1000}`),
+    watchedSpans.push(`${bt / 1000}-${et / 1000}`),
 }));
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 });
-  watched = [];
+  watchedSpans = [];
 });
 afterEach(() => {
   heartbeat.stop();
   vi.useRealTimers();
 });
 
-function playerPage(type: 'default' | 'tss' = 'default') {
-  const sent: { method: string; parameters: Record<string, unknown> }[] = [];
+function createPlayerPage(type: 'default' | 'tss' = 'default') {
+  const sentRequests: { method: string; parameters: Record<string, unknown> }[] = [];
   const reports: string[] = [];
   let handler: PlugInOptions['handler'];
   const player = new PpapiRecordPlayer({
     embed: options => {
       handler = options.handler;
-      return { postMessage: (message: never) => void sent.push(message) } as unknown as PlugInElement;
+      return { postMessage: (message: never) => void sentRequests.push(message) } as unknown as PlugInElement;
     },
-    host: { invokeMethod: name => reports.push(name, ...watched) },
+    host: { invokeMethod: name => reports.push(name, ...watchedSpans) },
     heartbeat,
     screenConfig: { screenSwitch: type === 'tss' ? 1 : 0 },
   });
   const events = { networkError: () => reports.push('failure') };
   const sendEvent = (parameters: object, callback = 'callback') =>
     handler!({ data: JSON.stringify({ callback, parameters }) } as MessageEvent<string>);
-  return { player, sent, reports, sendEvent, create: () => player.createPlayer({ type, events }) };
+  return {
+    player,
+    sentRequests,
+    reports,
+    sendEvent,
+    create: () => player.createPlayer({ type, events }),
+  };
 }
 
 test('nothing is sent before there is a player, and a seek to the first 14 seconds goes to second 15', () => {
-  const { player, sent, create } = playerPage();
+  const { player, sentRequests, create } = createPlayerPage();
   expect([player.play(), player.seek(20), player.setPlaySpeed('1.5X')]).toEqual([false, false, false]);
   expect(create()).toBe(create());
   for (const second of [0, 14, 14.5, 15]) player.seek(second);
   player.setPlaySpeed('0.8X');
-  expect(sent.map(({ parameters }) => Object.values(parameters)[0])).toEqual([15, 15, 14.5, 15, 0.8]);
+  expect(sentRequests.map(({ parameters }) => Object.values(parameters)[0])).toEqual([15, 15, 14.5, 15, 0.8]);
 });
 
 test('five seconds of buffering are reported as one failure, and a shorter wait is not reported', () => {
-  const { reports, sendEvent, create } = playerPage();
+  const { reports, sendEvent, create } = createPlayerPage();
   create();
   const wait = () => sendEvent({ type: 'OnBuffering' });
   wait();
@@ -70,7 +76,7 @@ test('five seconds of buffering are reported as one failure, and a shorter wait 
 });
 
 test('a recording that does not open is reported even if the student seeks meanwhile, five seconds after that', () => {
-  const { player, reports, sendEvent, create } = playerPage();
+  const { player, reports, sendEvent, create } = createPlayerPage();
   create();
   sendEvent({ type: 'OnBuffering' });
   vi.advanceTimersByTime(4000);
@@ -85,7 +91,7 @@ test.each([
   ['does not open', { code: 1 }, 'abnormalHandler'],
   ['breaks off', { type: 'OnError', code: 10_001 }, 'callback'],
 ])('a recording that %s while it buffers reports no network failure as well', (_how, failure, callback) => {
-  const { reports, sendEvent, create } = playerPage();
+  const { reports, sendEvent, create } = createPlayerPage();
   create();
   sendEvent({ type: 'OnBuffering' });
   sendEvent(failure, callback);
@@ -127,7 +133,7 @@ test.each<[string, [second: number, type: string][], string[]]>([
   ],
   ['only until a failure', [[30, 'OnError']], ['0-30']],
 ])('watched time is logged %s', (_what, events, spans) => {
-  const { player, sendEvent, create } = playerPage();
+  const { player, sendEvent, create } = createPlayerPage();
   create();
   sendEvent({ type: STARTED });
   for (const [second, type] of events) {
@@ -136,20 +142,28 @@ test.each<[string, [second: number, type: string][], string[]]>([
   }
   vi.advanceTimersByTime(Math.max(0, EXIT_SECOND * 1000 - Date.now()));
   player.exit();
-  expect(watched).toEqual(spans);
+  expect(watchedSpans).toEqual(spans);
 });
 
 test('only the page with a place for the teacher sends that place; VideoShowExit comes after the last log entry', () => {
-  const start = { url: '/a.m3u8', pos: 0, urlList: '[]' };
-  const withoutTeacher = playerPage();
+  const startOptions = { url: '/a.m3u8', pos: 0, urlList: '[]' };
+  const withoutTeacher = createPlayerPage();
   withoutTeacher.create();
-  withoutTeacher.player.reStart(start);
-  expect(withoutTeacher.sent.at(-1)!.parameters).not.toHaveProperty('stream_w');
-  const withTeacher = playerPage('tss');
+  withoutTeacher.player.reStart(startOptions);
+  expect(withoutTeacher.sentRequests.at(-1)!.parameters).not.toHaveProperty('stream_w');
+  const withTeacher = createPlayerPage('tss');
   withTeacher.create();
-  withTeacher.player.reStart(start);
-  expect(withTeacher.sent.map(({ method }) => method)).toEqual(['set_mode', 'set_mode', 'start_player']);
-  expect(withTeacher.sent.at(-1)!.parameters).toMatchObject({ stream_w: 960, head_x: 960, head_h: 240 });
+  withTeacher.player.reStart(startOptions);
+  expect(withTeacher.sentRequests.map(({ method }) => method)).toEqual([
+    'set_mode',
+    'set_mode',
+    'start_player',
+  ]);
+  expect(withTeacher.sentRequests.at(-1)!.parameters).toMatchObject({
+    stream_w: 960,
+    head_x: 960,
+    head_h: 240,
+  });
   withTeacher.sendEvent({ type: STARTED });
   vi.advanceTimersByTime(5000);
   withTeacher.player.exit();

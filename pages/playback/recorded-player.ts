@@ -86,11 +86,11 @@ export class PpapiRecordPlayer {
     // The player drops the old recording without an event, and the new one may never start.
     this.needs.heartbeat.stop();
     const options = { time_callback_spacing: 1000, speaker_index: -1, is_encode: true };
-    const parameters = { url, pos, urlList: JSON.parse(urlList), ...options, ...this.layout() };
+    const parameters = { url, pos, urlList: JSON.parse(urlList), ...options, ...this.computeLayout() };
     return this.send('start_player', parameters, 'abnormalHandler');
   }
 
-  private layout(): object {
+  private computeLayout(): object {
     const { screenSwitch, avatarWidth = 320, avatarHeight = 240 } = this.needs.screenConfig;
     if (screenSwitch !== 1) return {};
     const stream_w = FRAME.width - avatarWidth;

@@ -5,7 +5,7 @@
 import { clientLog } from './client-log';
 import { getUrlParam } from './page-query';
 
-const INTERVAL_MS = 180_000;
+const LOG_INTERVAL_MS = 180_000;
 let startTime = 0;
 /** Set while a stretch runs. */
 let timer: ReturnType<typeof setInterval> | undefined;
@@ -19,7 +19,7 @@ function logStretch(): void {
 export function send(): void {
   stop();
   startTime = Date.now();
-  timer = setInterval(logStretch, INTERVAL_MS);
+  timer = setInterval(logStretch, LOG_INTERVAL_MS);
 }
 
 /** Does nothing if no stretch runs: a pause before the student leaves isn't time spent watching. */

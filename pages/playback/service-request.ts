@@ -13,17 +13,20 @@ export interface ApiAnswer<Data = unknown> {
 }
 
 /** Parameters that tell which client a request comes from. The request's own ones override them. */
-function commonParameters(): Record<string, unknown> {
-  const isTips = location.search.includes('__tips__');
+function readCommonParameters(): Record<string, unknown> {
+  const hasTips = location.search.includes('__tips__');
   return {
     os: 'stuwin',
     vc: localStorage.getItem('vsCode'),
     vcname: localStorage.getItem('versionName'),
-    ...(isTips && { __tips__: 1 }),
+    ...(hasTips && { __tips__: 1 }),
   };
 }
 
-export function createApiRequest<Key extends string>(paths: Readonly<Record<Key, string>>, timeout?: number) {
+export function createApiRequest<Key extends string>(
+  paths: Readonly<Record<Key, string>>,
+  timeoutMs?: number,
+) {
   async function apiRequest<Data>({
     method = 'get',
     url,
@@ -31,10 +34,10 @@ export function createApiRequest<Key extends string>(paths: Readonly<Record<Key,
     data,
   }: ApiRequest<Key>): Promise<ApiAnswer<Data>> {
     const address = new URL(paths[url], location.origin);
-    for (const [name, value] of Object.entries({ ...commonParameters(), ...params })) {
+    for (const [name, value] of Object.entries({ ...readCommonParameters(), ...params })) {
       address.searchParams.set(name, String(value ?? ''));
     }
-    const signal = timeout ? AbortSignal.timeout(timeout) : undefined;
+    const signal = timeoutMs ? AbortSignal.timeout(timeoutMs) : undefined;
     // `keepalive` lets a last request, such as a mark, outlive its page. With a body it may be too large for that.
     return (await fetch(address, { method, body: data, signal, keepalive: !data })).json();
   }

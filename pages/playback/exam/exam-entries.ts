@@ -49,13 +49,13 @@ function entryOf(question: ExamQuestion, isLittle: 0 | 1 = 0): ExamQuestionEntry
 }
 
 /** Both lists have one entry for each question, in order. `collectionList` says what is in the book of mistakes. */
-export function examEntries(
+export function createExamEntries(
   subject: readonly ExamQuestion[],
   answers?: readonly EarlierAnswer[] | null,
   collectionList?: ExamResult['collectionList'],
 ): ExamQuestionEntry[] {
   let number = 0;
-  const numberedEntry = (question: ExamQuestion, isLittle: 0 | 1 = 0): ExamQuestionEntry => {
+  const createNumberedEntry = (question: ExamQuestion, isLittle: 0 | 1 = 0): ExamQuestionEntry => {
     const { userAnswer, isSign, correct } = answers?.[number] ?? {};
     const isCollect = isSet(collectionList?.[number]?.isCollection);
     number += 1;
@@ -70,10 +70,10 @@ export function examEntries(
     return { ...entryOf(question, isLittle), ...answerFields };
   };
   return subject.flatMap(question => {
-    if (!question.hasquestionList) return [numberedEntry(question)];
+    if (!question.hasquestionList) return [createNumberedEntry(question)];
     const hasBlanks = Number(question.topicType) === FILL_IN_BLANKS;
     const subEntries = (question.subquestionlist ?? []).map((subQuestion, index) =>
-      numberedEntry(hasBlanks ? { ...subQuestion, title: `第${index + 1}个空` } : subQuestion, 1),
+      createNumberedEntry(hasBlanks ? { ...subQuestion, title: `第${index + 1}个空` } : subQuestion, 1),
     );
     return [entryOf(question), ...subEntries];
   });
@@ -93,7 +93,7 @@ export const questionsOf = (entries: readonly ExamQuestionEntry[]) =>
   entries.filter(({ hasSubQuestion }) => !hasSubQuestion);
 
 /** What the service keeps of the answers. */
-export const examAnswers = (entries: readonly ExamQuestionEntry[]) =>
+export const toServiceAnswers = (entries: readonly ExamQuestionEntry[]) =>
   questionsOf(entries).map(entry => ({
     tid: entry.tid,
     isLittle: entry.isLittle,

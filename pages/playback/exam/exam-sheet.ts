@@ -7,11 +7,11 @@ import { choose } from '../lesson/live-exercise';
 import { GLOBAL_BUS } from '../page-bus';
 import { Toast } from '../widgets/toast';
 import {
+  createExamEntries,
   type ExamQuestionEntry,
-  examAnswers,
-  examEntries,
   MULTIPLE_CHOICE,
   questionsOf,
+  toServiceAnswers,
 } from './exam-entries';
 import { forgetAnswers, keepAnswers } from './kept-answers';
 import { type ExamPaper, type ExamResult, resultOf } from './paper';
@@ -32,15 +32,8 @@ const COLLECTED_SHOWN_MS = 6000;
 
 export const reportExamEvent = (name: string) => beacon({ name, lessonId: classPage.lessonId, testtype: 1 });
 
-export function useExamSheet({
-  paper,
-  api,
-  container,
-  onSubmitted: onHandedIn,
-  hide,
-  onExitAnswered,
-}: Needs) {
-  const entries = reactive(examEntries(paper.subject, paper.userOperation?.examList));
+export function useExamSheet({ paper, api, container, onSubmitted, hide, onExitAnswered }: Needs) {
+  const entries = reactive(createExamEntries(paper.subject, paper.userOperation?.examList));
   const examId = paper.subjectInfomation?.examid;
   const state = ref<'open' | 'refused' | 'collected'>('open');
   const unansweredCount = computed(
@@ -63,7 +56,7 @@ export function useExamSheet({
   function saveAnswers(): string {
     const secondsSpent = Math.round((performance.now() - openedAt) / 1000);
     const longTime = (Number(paper.userOperation?.longTime) || 0) + secondsSpent;
-    const answersText = JSON.stringify({ longTime, examlist: examAnswers(entries) });
+    const answersText = JSON.stringify({ longTime, examlist: toServiceAnswers(entries) });
     keepAnswers(paper, answersText);
     return answersText;
   }
@@ -71,20 +64,20 @@ export function useExamSheet({
   watch(entries, saveAnswers);
 
   /** Only the last attempt may report a failure: the teacher may collect the paper while an earlier one runs. */
-  let latestAttempt = 0;
+  let latestAttemptNumber = 0;
   async function submit(): Promise<void> {
-    latestAttempt += 1;
-    const attempt = latestAttempt;
+    latestAttemptNumber += 1;
+    const attemptNumber = latestAttemptNumber;
     reportExamEvent('CLASSROOM_TEST_ENTRY_RESULT');
     const { lessonId, courseId } = classPage;
     const answerInfo = saveAnswers();
     const data = { lessonId, courseId, examId, answerInfo, type: 1 };
     try {
-      onHandedIn(resultOf(await requestData(api, { url: 'submitTestPaper', type: 'post', data })));
+      onSubmitted(resultOf(await requestData(api, { url: 'submitTestPaper', type: 'post', data })));
       forgetAnswers(paper, answerInfo);
     } catch (error) {
       console.warn('[exam]', 'not submitted', error);
-      if (attempt !== latestAttempt) return;
+      if (attemptNumber !== latestAttemptNumber) return;
       if (state.value === 'collected') {
         Toast.hide();
         failureDialog.show();
@@ -160,7 +153,7 @@ export function useExamSheet({
   GLOBAL_BUS.on('classExamSubmit', onCollected);
   onBeforeUnmount(() => {
     // An attempt that is still under way can't report a failure any more: the dialogs go with the sheet.
-    latestAttempt = 0;
+    latestAttemptNumber = 0;
     GLOBAL_BUS.off('classExamSubmit', onCollected);
     for (const dialog of [exitDialog, submitDialog, failureDialog]) dialog.hide();
     if (state.value === 'collected') Toast.hide();

@@ -6,17 +6,17 @@ import { fetchClassExamData, handleClassExamInfo, setApiMethod } from './handle-
 import { forgetAnswers, keepAnswers } from './kept-answers';
 import type { ExamPaper } from './paper';
 
-vi.mock('./exam-button', () => ({ showExamButton: () => shown.push('button') }));
+vi.mock('./exam-button', () => ({ showExamButton: () => shownPages.push('button') }));
 
-const shown: (string | number)[] = [];
-GLOBAL_BUS.on('classExamShow', ({ status }) => shown.push(status));
+const shownPages: (string | number)[] = [];
+GLOBAL_BUS.on('classExamShow', ({ status }) => shownPages.push(status));
 stubPage();
 beforeEach(() => {
-  shown.length = 0;
+  shownPages.length = 0;
 });
 
-const IDS = Array.from({ length: 11 }, (_, index) => `t${index}`);
-const paper = (ids: string[], ttcSwitch: 0 | 1) => ({
+const QUESTION_IDS = Array.from({ length: 11 }, (_, index) => `t${index}`);
+const createPaper = (ids: string[], ttcSwitch: 0 | 1) => ({
   strData: JSON.stringify({ ttcSwitch }),
   subject: ids.map(tid => ({ tid })),
   userOperation: { examList: ids.map(userAnswer => ({ userAnswer })), longTime: 7 },
@@ -29,7 +29,7 @@ function serve(ttcSwitch: 0 | 1, failingUrl?: string) {
   const api = (request: CallbackRequest) => {
     requests.push(request);
     const { tidList } = request.data as { tidList?: string[] };
-    const data = { ...paper(tidList ?? IDS, ttcSwitch), testResult };
+    const data = { ...createPaper(tidList ?? QUESTION_IDS, ttcSwitch), testResult };
     const answer = request.url === failingUrl ? { errNo: 7 } : { errNo: 0, data };
     setTimeout(() => request.success(answer), tidList?.length);
   };
@@ -44,8 +44,8 @@ it('joins a paper that comes in batches', async () => {
   expect(requests.slice(1).map(({ data }) => (data as { tidList: string[] }).tidList.length)).toEqual([
     5, 5, 1,
   ]);
-  expect(subject.map(({ tid }) => tid)).toEqual(IDS);
-  expect(userOperation?.examList?.map(({ userAnswer }) => userAnswer)).toEqual(IDS);
+  expect(subject.map(({ tid }) => tid)).toEqual(QUESTION_IDS);
+  expect(userOperation?.examList?.map(({ userAnswer }) => userAnswer)).toEqual(QUESTION_IDS);
   expect(userOperation?.longTime).toBe(7);
 });
 
@@ -83,11 +83,11 @@ it.each([
   serve(0);
   handleClassExamInfo({ status, userStatus, examId: 'x', startTime: 0, exerciseNum: 1 });
   await new Promise(resolve => setTimeout(resolve, 20));
-  expect(shown).toEqual(expected);
+  expect(shownPages).toEqual(expected);
 });
 
 it('returns to the state before the exam if the paper fails to load', async () => {
   serve(0, 'getClassExamInfo');
   handleClassExamInfo({ status: 1, userStatus: 0, examId: 'x', startTime: 0, exerciseNum: 1 });
-  await vi.waitFor(() => expect(shown).toEqual(['button', 0]));
+  await vi.waitFor(() => expect(shownPages).toEqual(['button', 0]));
 });

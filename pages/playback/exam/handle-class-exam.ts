@@ -2,7 +2,7 @@
 import { type ClassApi, classPage, requestData } from '../class-page';
 import { GLOBAL_BUS } from '../page-bus';
 import { showExamButton } from './exam-button';
-import { withKeptAnswers } from './kept-answers';
+import { restoreAnswers } from './kept-answers';
 import { type ExamInfo, type ExamPaper, paperOf, resultOf } from './paper';
 
 /** Questions per request. */
@@ -12,9 +12,9 @@ let api: ClassApi | undefined;
 let lessonId: number | string | undefined;
 
 /** Sets what the functions below send requests with. Class pages of the service call them without these arguments. */
-export function setApiMethod(method: ClassApi, lesson: number | string): void {
-  api = method;
-  lessonId = lesson;
+export function setApiMethod(classApi: ClassApi, currentLessonId: number | string): void {
+  api = classApi;
+  lessonId = currentLessonId;
 }
 
 /** Undefined until the page has called `setApiMethod`; nothing is requested then. */
@@ -28,31 +28,34 @@ export function fetchClassExamData(
   onFailure: (failure: unknown) => void,
 ): void {
   const classApi = getApi();
-  if (classApi) fetchPaper(classApi).then(withKeptAnswers).then(onSuccess, onFailure);
+  if (classApi) fetchPaper(classApi).then(restoreAnswers).then(onSuccess, onFailure);
 }
 
 async function fetchPaper(classApi: ClassApi): Promise<ExamPaper> {
   const request = { url: 'getClassExamInfo', data: { lessonId, type: 1, source: 'win' } };
   const paper = paperOf(await requestData(classApi, request));
   if (!JSON.parse(paper.strData || '{}').ttcSwitch) return paper;
-  const ids = paper.subject.map(({ tid }) => tid);
-  const batches = Array.from({ length: Math.ceil(ids.length / GET_EXAM_NUMBER) }, async (_, index) => {
-    const tidList = ids.slice(index * GET_EXAM_NUMBER, (index + 1) * GET_EXAM_NUMBER);
-    return paperOf(
-      await requestData(classApi, { url: 'getClassExamInfoV2', type: 'post', data: { tidList } }),
-    );
-  });
-  return mergeExamList(await Promise.all(batches));
+  const questionIds = paper.subject.map(({ tid }) => tid);
+  const batchRequests = Array.from(
+    { length: Math.ceil(questionIds.length / GET_EXAM_NUMBER) },
+    async (_, index) => {
+      const tidList = questionIds.slice(index * GET_EXAM_NUMBER, (index + 1) * GET_EXAM_NUMBER);
+      return paperOf(
+        await requestData(classApi, { url: 'getClassExamInfoV2', type: 'post', data: { tidList } }),
+      );
+    },
+  );
+  return mergeExamList(await Promise.all(batchRequests));
 }
 
 function mergeExamList(batches: ExamPaper[]): ExamPaper {
-  const [first] = batches;
-  if (!first) throw new Error('a paper without questions');
+  const [firstBatch] = batches;
+  if (!firstBatch) throw new Error('a paper without questions');
   const examList = batches.flatMap(({ userOperation }) => userOperation?.examList ?? []);
   return {
-    ...first,
+    ...firstBatch,
     subject: batches.flatMap(({ subject }) => subject),
-    userOperation: { ...first.userOperation, examList },
+    userOperation: { ...firstBatch.userOperation, examList },
   };
 }
 

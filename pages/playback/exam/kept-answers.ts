@@ -3,24 +3,26 @@ import { parseJson } from '../../../src/vocabulary/parse-json';
 import { classPage } from '../class-page';
 import type { EarlierAnswer, ExamPaper } from './paper';
 
-const keyOf = (paper: ExamPaper) => `exam_answers_${classPage.myUid}_${paper.subjectInfomation?.examid}`;
+const storageKeyOf = (paper: ExamPaper) =>
+  `exam_answers_${classPage.myUid}_${paper.subjectInfomation?.examid}`;
 
-/** `answers` is the text that the service gets. A storage that is full must not keep them from the service. */
-export function keepAnswers(paper: ExamPaper, answers: string): void {
+/** `answersText` is what the service gets. A full storage only leaves a warning, so that the answers are still sent. */
+export function keepAnswers(paper: ExamPaper, answersText: string): void {
   try {
-    localStorage.setItem(keyOf(paper), answers);
+    localStorage.setItem(storageKeyOf(paper), answersText);
   } catch (error) {
     console.warn('[exam]', 'not kept on this computer', error);
   }
 }
 /** Later answers stay: the service may take the earlier ones late. */
-export function forgetAnswers(paper: ExamPaper, takenAnswers: string): void {
-  if (localStorage.getItem(keyOf(paper)) === takenAnswers) localStorage.removeItem(keyOf(paper));
+export function forgetAnswers(paper: ExamPaper, takenAnswersText: string): void {
+  if (localStorage.getItem(storageKeyOf(paper)) === takenAnswersText)
+    localStorage.removeItem(storageKeyOf(paper));
 }
 
-export function withKeptAnswers(paper: ExamPaper): ExamPaper {
+export function restoreAnswers(paper: ExamPaper): ExamPaper {
   const keptAnswers = parseJson<{ longTime: number; examlist: EarlierAnswer[] } | null>(
-    localStorage.getItem(keyOf(paper)),
+    localStorage.getItem(storageKeyOf(paper)),
     null,
   );
   return keptAnswers

@@ -23,7 +23,7 @@ interface Minute {
 export type FetchChat = (playTime: number) => Promise<ApiAnswer<{ dataList?: Minute[] } | undefined>>;
 
 /** How many messages stay while the next minute is missing. */
-const KEPT_MESSAGES = 10;
+const KEPT_MESSAGE_COUNT = 10;
 const RETRY_DELAY_MS = 10_000;
 /** Seconds between two reports of a player that plays on, also at a higher speed. More than that is a jump. */
 const LONGEST_STEP = 3;
@@ -52,7 +52,8 @@ export class ChatReplay {
     const { state } = this;
     if (!this.totalMsg.has(minuteOf(second))) {
       void this.fetchMinute(second);
-      if (state.msgList.length > KEPT_MESSAGES) state.msgList.splice(0, state.msgList.length - KEPT_MESSAGES);
+      if (state.msgList.length > KEPT_MESSAGE_COUNT)
+        state.msgList.splice(0, state.msgList.length - KEPT_MESSAGE_COUNT);
       return undefined;
     }
     const step = second - this.lastSecond;
@@ -72,9 +73,9 @@ export class ChatReplay {
     this.requestedMinutes.add(minute);
     try {
       const { errNo, data } = await this.fetchChat(playTime);
-      const [chat] = data?.dataList ?? [];
-      if (chat) this.totalMsg.set(minuteOf(chat.time), messagesOf(chat));
-      this.state.isMissing = !chat && errNo !== 0;
+      const [chatMinute] = data?.dataList ?? [];
+      if (chatMinute) this.totalMsg.set(minuteOf(chatMinute.time), messagesOf(chatMinute));
+      this.state.isMissing = !chatMinute && errNo !== 0;
     } catch (error) {
       console.warn('[playback]', 'no chat', error);
       this.state.isMissing = true;

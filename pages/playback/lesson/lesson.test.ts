@@ -6,12 +6,12 @@ await vi.hoisted(async () => {
 });
 const { ChatReplay } = await import('./chat-replay');
 const { exerciseAt, exercisesOf } = await import('./exercises');
-const { choose, formatElapsedTime, isRight, movedPlace, snappedPlace } = await import('./live-exercise');
+const { choose, formatElapsedTime, isRight, movePlace, snapPlace } = await import('./live-exercise');
 const { formatTime, marksOf, secondAt } = await import('./progress-bar');
 const { VodPlayerPage } = await import('./vod-player-page');
 const { qel_image_src } = await import('../image-address');
 
-const PROGRESS = 'vod_player_record_list';
+const PROGRESS_KEY = 'vod_player_record_list';
 const storedList = (key: string) => JSON.parse(localStorage.getItem(key) ?? '{}');
 const LENGTH = 2700;
 const ROOMS = [
@@ -21,7 +21,7 @@ const ROOMS = [
 ];
 
 beforeEach(() => {
-  for (const key of [PROGRESS, 'last_live_room_id_list', 'VOLUM_SIZE']) localStorage.removeItem(key);
+  for (const key of [PROGRESS_KEY, 'last_live_room_id_list', 'VOLUM_SIZE']) localStorage.removeItem(key);
 });
 
 function openLesson({ record = { files: ROOMS } as object, address = {} } = {}) {
@@ -49,40 +49,40 @@ function openLesson({ record = { files: ROOMS } as object, address = {} } = {}) 
     whenSkipped: () => {},
   });
   page.init({});
-  const starts = () => calls.filter(([name]) => name === 'start').map(([, ...place]) => place);
+  const listStarts = () => calls.filter(([name]) => name === 'start').map(([, ...place]) => place);
   const play = (...seconds: number[]) => {
     events.playStart!();
     events.getMaxDulation!(LENGTH);
     for (const second of seconds) events.timeUpdate!(second);
   };
-  return { page, calls, events, starts, play };
+  return { page, calls, events, listStarts, play };
 }
 
 test("a lesson plays the lecturer's recording, then the tutor's, and then ends; the next time it begins anew", () => {
-  const { page, events, starts, play } = openLesson();
+  const { page, events, listStarts, play } = openLesson();
   expect(page.state.playbackInfo.map(({ liveRoomId }) => liveRoomId)).toEqual([2, 1, 3]);
   play(2000);
   events.playStop!();
-  expect(starts()).toHaveLength(1);
+  expect(listStarts()).toHaveLength(1);
   play(LENGTH - 3);
   events.playStop!();
-  expect(starts()).toEqual([
+  expect(listStarts()).toEqual([
     ['/main.m3u8', 0],
     ['/after.m3u8', 0],
   ]);
   play(LENGTH);
   events.playStop!();
   expect(page.state).toMatchObject({ isShowStopToast: true, isPlayerStop: true, isPlay: false });
-  expect(storedList(PROGRESS)).toEqual({});
-  expect(openLesson().starts()).toEqual([['/main.m3u8', 0]]);
+  expect(storedList(PROGRESS_KEY)).toEqual({});
+  expect(openLesson().listStarts()).toEqual([['/main.m3u8', 0]]);
   page.playVideo();
-  expect(starts().at(-1)).toEqual(['/after.m3u8', 0]);
+  expect(listStarts().at(-1)).toEqual(['/after.m3u8', 0]);
   play(LENGTH);
   events.playStop!();
   // From the end, the arrow keys lead back into the same recording.
   page.keyboardSeek(-900);
   play(LENGTH - 900);
-  expect(openLesson().starts()).toEqual([['/after.m3u8', LENGTH - 900]]);
+  expect(openLesson().listStarts()).toEqual([['/after.m3u8', LENGTH - 900]]);
 });
 
 test.each<[string, object, object, unknown[]]>([
@@ -98,12 +98,12 @@ test.each<[string, object, object, unknown[]]>([
   ],
   ['its only recording', { record: { path: '/one.m3u8' } }, { '7last': 3 }, ['/one.m3u8', 15]],
   ['the second that its address names', { address: { signtime: '20' } }, { '7last': 3 }, ['/after.m3u8', 20]],
-])('a lesson starts with %s', (_what, options, last, start) => {
-  localStorage.setItem('last_live_room_id_list', JSON.stringify(last));
+])('a lesson starts with %s', (_what, options, lastRoomIds, start) => {
+  localStorage.setItem('last_live_room_id_list', JSON.stringify(lastRoomIds));
   const played = { 71: 14, 73: 40, 70: 15 };
   const records = Object.entries(played).map(([id, second]) => [id, { played: second, totalTime: LENGTH }]);
-  localStorage.setItem(PROGRESS, JSON.stringify(Object.fromEntries(records)));
-  expect(openLesson(options).starts()).toEqual([start]);
+  localStorage.setItem(PROGRESS_KEY, JSON.stringify(Object.fromEntries(records)));
+  expect(openLesson(options).listStarts()).toEqual([start]);
 });
 
 test('the position is stored from second 15 on, and a full list drops its oldest lesson', () => {
@@ -112,43 +112,43 @@ test('the position is stored from second 15 on, and a full list drops its oldest
     { played: 50, totalTime: LENGTH },
   ]);
   localStorage.setItem(
-    PROGRESS,
+    PROGRESS_KEY,
     JSON.stringify(Object.fromEntries([['71', { played: 30 }], ...otherRecords])),
   );
-  const { starts, play } = openLesson();
-  expect(starts()).toEqual([['/main.m3u8', 30]]);
+  const { listStarts, play } = openLesson();
+  expect(listStarts()).toEqual([['/main.m3u8', 30]]);
   play(14);
-  expect(storedList(PROGRESS)['71']).toEqual({ played: 30 });
+  expect(storedList(PROGRESS_KEY)['71']).toEqual({ played: 30 });
   play(15);
-  expect(storedList(PROGRESS)['71']).toEqual({ played: 15, totalTime: LENGTH });
-  expect(Object.keys(storedList(PROGRESS))).not.toContain('x0');
+  expect(storedList(PROGRESS_KEY)['71']).toEqual({ played: 15, totalTime: LENGTH });
+  expect(Object.keys(storedList(PROGRESS_KEY))).not.toContain('x0');
 });
 
-test("a lesson starts at the student's own place, not at that of a brother at the same computer", () => {
+test("a lesson starts at the student's own place, not at that of another student at the same computer", () => {
   const startFor = (uid: number | string) => {
     const lesson = openLesson({ record: { path: '/one.m3u8', uid } });
     lesson.play(30);
-    return lesson.starts()[0]![1];
+    return lesson.listStarts()[0]![1];
   };
   expect([21, '21', 22].map(startFor)).toEqual([0, 30, 0]);
 });
 
 test('until its length is known, a recording begins where it should, whatever the student presses', () => {
-  const { page, events, starts } = openLesson();
+  const { page, events, listStarts } = openLesson();
   page.goTo(2500);
   page.keyboardSeek(10);
   page.reloadVideo();
   events.networkError!();
   page.goTo(2500);
-  expect(starts()).toEqual(Array(3).fill(['/main.m3u8', 0]));
+  expect(listStarts()).toEqual(Array(3).fill(['/main.m3u8', 0]));
 });
 
 test('a refresh goes on at the same second, and the next lesson is as loud as this one', () => {
-  const { page, starts, play } = openLesson();
+  const { page, listStarts, play } = openLesson();
   play(100);
   page.setVolume(35);
   page.reloadVideo();
-  expect(starts().at(-1)).toEqual(['/main.m3u8', 100]);
+  expect(listStarts().at(-1)).toEqual(['/main.m3u8', 100]);
   expect(openLesson().calls).toContainEqual(['setVolum', 35]);
 });
 
@@ -174,51 +174,59 @@ test('after the end, Space does nothing, and an arrow key plays on from an earli
 test.each([
   ['/a.m3u8', '系统出现异常，请刷新重试', '刷新', '该文件被损坏，请删除该文件并重新缓存', ''],
   ['https://a/b', '视频播放失败，请刷新重试', '刷新', '视频播放失败，请刷新重试', '刷新'],
-])('the message for a failure of %s says what helps', (lessonVideo, stalled, button, broken, otherButton) => {
-  const { page, events } = openLesson({ address: { lessonVideo } });
-  const message = () => [page.state.failedDesc, page.state.failedBtn];
-  events.networkError!();
-  expect(message()).toEqual([stalled, button]);
-  events.abnormalHandler!({ code: 5 }, 10_001);
-  expect(message()).toEqual([stalled, button]);
-  events.abnormalHandler!({ code: 10_001 }, 10_001);
-  expect(message()).toEqual([broken, otherButton]);
-  expect(page.state.isPlayerStop).toBe(otherButton !== '');
-});
+])(
+  'the message for a failure of %s says what helps',
+  (lessonVideo, stalledText, stalledButton, brokenText, brokenButton) => {
+    const { page, events } = openLesson({ address: { lessonVideo } });
+    const readMessage = () => [page.state.failedDesc, page.state.failedBtn];
+    events.networkError!();
+    expect(readMessage()).toEqual([stalledText, stalledButton]);
+    events.abnormalHandler!({ code: 5 }, 10_001);
+    expect(readMessage()).toEqual([stalledText, stalledButton]);
+    events.abnormalHandler!({ code: 10_001 }, 10_001);
+    expect(readMessage()).toEqual([brokenText, brokenButton]);
+    expect(page.state.isPlayerStop).toBe(brokenButton !== '');
+  },
+);
 
 test('chat lines appear once, at their second, and a jump in the video leaves out those in between', async () => {
-  const line = (videoTime: number) => ({ videoTime, content: String(videoTime) });
+  const createMessage = (videoTime: number) => ({ videoTime, content: String(videoTime) });
   const minutes = [
     [0, 1, 2, 58, 59],
     [60, 61],
-  ].map(seconds => seconds.map(line));
+  ].map(seconds => seconds.map(createMessage));
   const fetchChat = vi.fn(async (second: number) => {
     const minute = Math.floor(second / 60);
     if (minute > 1) throw new Error('no network');
     return { errNo: 0, data: { dataList: [{ time: minute * 60, msgList: minutes[minute] }] } };
   });
   const chat = new ChatReplay(fetchChat as never);
-  const shown = () => chat.state.msgList.map(({ content }) => Number(content));
+  const listShownSeconds = () => chat.state.msgList.map(({ content }) => Number(content));
   await Promise.resolve();
   for (const second of [0, 0, 2, 57]) chat.advanceTo(second);
-  expect(shown()).toEqual([0, 1, 2]);
+  expect(listShownSeconds()).toEqual([0, 1, 2]);
   chat.advanceTo(59);
   chat.advanceTo(60);
   await vi.waitFor(() => expect(chat.advanceTo(61)).toBe(true));
-  expect(shown()).toEqual([0, 1, 2, 58, 59, 60, 61]);
+  expect(listShownSeconds()).toEqual([0, 1, 2, 58, 59, 60, 61]);
   for (const second of [120, 121, 122]) chat.advanceTo(second);
   await vi.waitFor(() => expect(chat.state.isMissing).toBe(true));
   expect(fetchChat.mock.calls.map(([second]) => second)).toEqual([0, 60, 120]);
 });
 
 test('a question is open from its start to its end, and the order of the chosen letters does not matter', () => {
-  const exercise = (startTime: number | string, endTime: number | string) => ({
+  const createExercise = (startTime: number | string, endTime: number | string) => ({
     startTime,
     endTime,
     options: 'A,B',
     answer: 'B,A',
   });
-  const list = exercisesOf([exercise(5, 5), exercise(-1, 4), exercise('9', '20'), exercise(15, 30)] as never);
+  const list = exercisesOf([
+    createExercise(5, 5),
+    createExercise(-1, 4),
+    createExercise('9', '20'),
+    createExercise(15, 30),
+  ] as never);
   expect(list.map(({ answer }) => answer)).toEqual(['BA', 'BA']);
   expect([8, 9, 15, 19, 20, 30].map(second => exerciseAt(list, second))).toEqual([-1, 0, 0, 0, 1, -1]);
   expect([isRight('AC', 'C,A'), isRight('A', 'A,C')]).toEqual([true, false]);
@@ -234,10 +242,10 @@ test('a card that is dragged stays inside its area', () => {
     { width: 400, height: 300 },
   ];
   const movement = { x: -5, y: 5 };
-  expect(movedPlace({ left: 0, bottom: 0 }, movement, card, area)).toEqual({ left: 0, bottom: 0 });
-  expect(movedPlace({ left: 20, bottom: 20 }, movement, card, area)).toEqual({ left: 15, bottom: 15 });
-  expect(snappedPlace({ left: 310, bottom: 260 }, card, area)).toEqual({ left: 294, bottom: 244 });
-  expect(snappedPlace({ left: -4, bottom: -4 }, card, area)).toEqual({ left: 0, bottom: 0 });
+  expect(movePlace({ left: 0, bottom: 0 }, movement, card, area)).toEqual({ left: 0, bottom: 0 });
+  expect(movePlace({ left: 20, bottom: 20 }, movement, card, area)).toEqual({ left: 15, bottom: 15 });
+  expect(snapPlace({ left: 310, bottom: 260 }, card, area)).toEqual({ left: 294, bottom: 244 });
+  expect(snapPlace({ left: -4, bottom: -4 }, card, area)).toEqual({ left: 0, bottom: 0 });
 });
 
 test('the progress bar writes times, finds the second at a position, and leaves out marks that are too close', () => {

@@ -19,13 +19,15 @@ export const isRight = (selected: string, answer: string): boolean =>
 
 /** What is chosen after a press on an option: letters in the order of the options. */
 export function choose(
-  chosen: readonly string[],
+  chosenLetters: readonly string[],
   letter: string,
   options: readonly string[],
   isMultiple: boolean,
 ) {
-  if (chosen.includes(letter)) return chosen.filter(option => option !== letter);
-  return isMultiple ? options.filter(option => option === letter || chosen.includes(option)) : [letter];
+  if (chosenLetters.includes(letter)) return chosenLetters.filter(option => option !== letter);
+  return isMultiple
+    ? options.filter(option => option === letter || chosenLetters.includes(option))
+    : [letter];
 }
 
 /** Minutes and seconds; after an hour it starts at 0 again. */
@@ -43,14 +45,14 @@ export interface Size {
 }
 const MARGIN = 6;
 
-const gaps = ({ left, bottom }: Place, card: Size, area: Size) => ({
+const measureGaps = ({ left, bottom }: Place, card: Size, area: Size) => ({
   top: area.height - bottom - card.height,
   right: area.width - left - card.width,
 });
 
 /** A card that touches an edge goes no further there. */
-export function movedPlace(place: Place, movement: { x: number; y: number }, card: Size, area: Size): Place {
-  const { top, right } = gaps(place, card, area);
+export function movePlace(place: Place, movement: { x: number; y: number }, card: Size, area: Size): Place {
+  const { top, right } = measureGaps(place, card, area);
   const isStopped = {
     x: (place.left <= 0 && movement.x < 0) || (right <= 0 && movement.x > 0),
     y: (place.bottom <= 0 && movement.y > 0) || (top < 0 && movement.y < 0),
@@ -61,8 +63,8 @@ export function movedPlace(place: Place, movement: { x: number; y: number }, car
   };
 }
 
-export function snappedPlace(place: Place, card: Size, area: Size): Place {
-  const { top, right } = gaps(place, card, area);
+export function snapPlace(place: Place, card: Size, area: Size): Place {
+  const { top, right } = measureGaps(place, card, area);
   const left = place.left <= 0 ? 0 : right <= MARGIN ? area.width - card.width - MARGIN : place.left;
   const bottom = top <= MARGIN ? area.height - card.height - MARGIN : Math.max(0, place.bottom);
   return { left, bottom };

@@ -10,8 +10,8 @@ export interface Occasion {
   /** A right answer earns coins, and a wrong one goes into the student's book of mistakes. */
   isGraded: boolean;
   /** Pixels from the page's lower edge, which has the controls: to the card, and to the pill of a minimised card. */
-  bottom: { card: number; pill: number };
-  toastType: RoomKind;
+  bottomOffsetPx: { card: number; pill: number };
+  roomKind: RoomKind;
   onShown?(exercise: LiveExerciseData): void;
   /** An answer that isn't accepted can be given again. */
   submit(exercise: LiveExerciseData, answer: string, onAccepted: () => void): void;
@@ -21,25 +21,25 @@ export function reportCardEvent(name: string, { tid = '' }: LiveExerciseData): v
   beacon({ name, uid: localStorage.getItem('qel_uid'), lesson_id: getUrlParam('lessonId'), tid });
 }
 
-export const recording: Occasion = {
+export const recordedOccasion: Occasion = {
   isGraded: false,
-  bottom: { card: 100, pill: 90 },
-  toastType: 2,
+  bottomOffsetPx: { card: 100, pill: 90 },
+  roomKind: 2,
   submit(exercise, _answer, onAccepted) {
     reportCardEvent('KELT_HUIFANG_SUBMIT_BUTTON_CLICKED', exercise);
     onAccepted();
   },
 };
 
-export const liveClass = (api?: ClassApi): Occasion => ({
+export const createLiveOccasion = (api?: ClassApi): Occasion => ({
   isGraded: true,
-  bottom: { card: 40, pill: 20 },
-  toastType: 1,
+  bottomOffsetPx: { card: 40, pill: 20 },
+  roomKind: 1,
   onShown({ exerciseId = '' }) {
     const { courseId, lessonId, classId, myUid: uid, clientID, timeOffset = 0 } = classPage;
-    const page = { courseId, lessonId, classId, uid, vcname: getUrlParam('versionName') };
-    const browser = clientID ? { browser: 'stuwin' } : {};
-    beacon({ type: 'kelt-live-exercise-show', ...page, exerciseId, ...browser });
+    const pageFields = { courseId, lessonId, classId, uid, vcname: getUrlParam('versionName') };
+    const browserField = clientID ? { browser: 'stuwin' } : {};
+    beacon({ type: 'kelt-live-exercise-show', ...pageFields, exerciseId, ...browserField });
     const ctime = Date.now() + timeOffset;
     clientLog({
       pid: 'ravik',

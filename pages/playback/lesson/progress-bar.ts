@@ -18,8 +18,8 @@ const SECONDS_BETWEEN_MARKS = 120;
 export function marksOf(exercises: readonly PlaybackExercise[]): PlaybackExercise[] {
   const marks: PlaybackExercise[] = [];
   for (const exercise of exercises) {
-    const last = marks.at(-1);
-    if (!last || exercise.startTime - last.startTime > SECONDS_BETWEEN_MARKS) marks.push(exercise);
+    const lastMark = marks.at(-1);
+    if (!lastMark || exercise.startTime - lastMark.startTime > SECONDS_BETWEEN_MARKS) marks.push(exercise);
   }
   return marks;
 }

@@ -13,24 +13,24 @@ export interface Room {
 }
 
 /** The `liveStage` of the lecturer's room. */
-export const LECTURER = 1;
+export const LECTURER_STAGE = 1;
 const RANKS: Readonly<Record<number, number>> = { 2: 1, 1: 2, 3: 3 };
 
 const isOnline = (address = '') => /^https?:/.test(address);
 
 /** In the order of the lesson; what has no place in it comes last. */
 export function sortPlayback(files: readonly Room[]): Room[] {
-  const placeOf = ({ rank = Number.POSITIVE_INFINITY }: Room) => rank;
+  const rankOf = ({ rank = Number.POSITIVE_INFINITY }: Room) => rank;
   return files
     .map(room => ({ ...room, liveRoomId: Number(room.liveRoomId), rank: RANKS[room.liveStage ?? 0] }))
-    .sort((a, b) => (placeOf(a) === placeOf(b) ? 0 : placeOf(a) - placeOf(b)));
+    .sort((a, b) => (rankOf(a) === rankOf(b) ? 0 : rankOf(a) - rankOf(b)));
 }
 
 /** The rooms, and the one to begin with: the first of `preferredIds` that the lesson has, or else the lecturer's. */
 export function getOffLinePlaybackInfo(
   { files, liveRoomId, path }: Partial<PlaybackDownloadItem>,
   preferredIds: readonly unknown[],
-): { rooms: Room[]; first: Room } {
+): { rooms: Room[]; firstRoom: Room } {
   // Only rooms whose film is where the lesson's is, on this disk or online. A lesson may have been downloaded as one
   // film, while its rooms still have web addresses.
   const storedRooms = Array.isArray(files)
@@ -38,13 +38,13 @@ export function getOffLinePlaybackInfo(
     : [];
   if (storedRooms.length === 0) {
     const onlyRoom = { liveRoomId: Number(liveRoomId ?? 0), path };
-    return { rooms: [onlyRoom], first: onlyRoom };
+    return { rooms: [onlyRoom], firstRoom: onlyRoom };
   }
   const rooms = sortPlayback(storedRooms);
   const preferredRooms = preferredIds.map(id => rooms.find(room => String(room.liveRoomId) === String(id)));
-  const first =
+  const firstRoom =
     preferredRooms.find(Boolean) ??
-    rooms.find(({ liveStage }) => liveStage === LECTURER) ??
+    rooms.find(({ liveStage }) => liveStage === LECTURER_STAGE) ??
     rooms.find(room => room.liveRoomId === Number(storedRooms[0]!.liveRoomId))!;
-  return { rooms, first };
+  return { rooms, firstRoom };
 }

@@ -5,7 +5,7 @@ import type { PlaybackDownloadItem } from '../../downloads/lessons';
 import { getLocalItem, setLocalItem } from '../../downloads/stored-lists';
 import type { PlaybackEvents } from '../page-bus';
 import type { PlayerEvents, PlayerOptions, PpapiRecordPlayer } from '../recorded-player';
-import { BEGINNING, PlayProgress } from './play-progress';
+import { BEGINNING_SECONDS, PlayProgress } from './play-progress';
 import { getOffLinePlaybackInfo, type Room } from './rooms';
 
 /** Parameters of the page's address. */
@@ -37,7 +37,7 @@ const VOLUME_KEY = 'VOLUM_SIZE';
 const NEAR_END = 3;
 const BETWEEN_REFRESHES_MS = 500;
 
-const storedVolume = () => {
+const readStoredVolume = () => {
   const volume = Number.parseInt(localStorage.getItem(VOLUME_KEY) ?? '', 10);
   return Number.isNaN(volume) ? 100 : Math.min(100, Math.max(0, volume));
 };
@@ -62,7 +62,7 @@ export class VodPlayerPage {
     /** What the page shows, also while the player is still on its way there. */
     currentPlayTime: 0,
     /** 0 to 100. */
-    volume: storedVolume(),
+    volume: readStoredVolume(),
     curSpeed: '1.0X' as Speed,
   });
   private readonly progress: PlayProgress;
@@ -89,9 +89,9 @@ export class VodPlayerPage {
       return;
     }
     const preferredIds = [address.liveRoomId, getLocalItem('last_live_room_id_list')[this.lastRoomKey]];
-    const { rooms, first } = getOffLinePlaybackInfo(record, preferredIds);
+    const { rooms, firstRoom } = getOffLinePlaybackInfo(record, preferredIds);
     this.state.playbackInfo = rooms;
-    this.gotoRoom(first);
+    this.gotoRoom(firstRoom);
   }
 
   gotoRoom({ liveRoomId }: Room): void {
@@ -100,7 +100,7 @@ export class VodPlayerPage {
     // Applies to every room of the lesson, also to those that follow the first.
     const signtime = Number(this.needs.address.signtime);
     const lastSecond = this.progress.lastSecondOf(liveRoomId);
-    this.restart(signtime > BEGINNING ? signtime : lastSecond);
+    this.restart(signtime > BEGINNING_SECONDS ? signtime : lastSecond);
   }
 
   /** The player begins anew, and knows nothing of volume and speed then. */
@@ -117,8 +117,8 @@ export class VodPlayerPage {
   }
 
   private saveLastRoom(liveRoomId: number): void {
-    const rooms = getLocalItem('last_live_room_id_list');
-    setLocalItem('last_live_room_id_list', { ...rooms, [this.lastRoomKey]: liveRoomId });
+    const lastRoomIds = getLocalItem('last_live_room_id_list');
+    setLocalItem('last_live_room_id_list', { ...lastRoomIds, [this.lastRoomKey]: liveRoomId });
   }
 
   playVideo(): void {
@@ -235,8 +235,8 @@ export class VodPlayerPage {
     this.progress.finish(state.liveRoomId);
     const { playbackInfo: rooms, liveRoomId } = state;
     const { rank } = rooms.find(room => room.liveRoomId === liveRoomId) ?? {};
-    const next = rank && rooms.find(room => room.rank === rank + 1);
-    if (next) return void this.gotoRoom(next);
+    const nextRoom = rank && rooms.find(room => room.rank === rank + 1);
+    if (nextRoom) return void this.gotoRoom(nextRoom);
     Object.assign(state, { isShowStopToast: true, isPlayerStop: true, isPlay: false, isLoading: false });
     // The next time, the lesson begins with the lecturer again. Not every page has buttons for the other rooms.
     this.saveLastRoom(0);

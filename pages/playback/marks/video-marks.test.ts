@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { markTime } from './video-marks';
+import { formatMarkTime } from './video-marks';
 
 vi.mock('../beacon', () => ({}));
 vi.mock('../page-query', () => ({}));
@@ -12,5 +12,5 @@ it.each([
   [3600, '01:00:00'],
   [7325, '02:02:05'],
 ])('markTime writes %i seconds as %s', (second, text) => {
-  expect(markTime(second)).toBe(text);
+  expect(formatMarkTime(second)).toBe(text);
 });

@@ -26,7 +26,7 @@ export interface VideoMark {
 export const TAG_TYPE = ['无标签', '很重要', '我没懂'] as const;
 
 /** "01:00", from an hour on "01:00:00". */
-export const markTime = (second: number): string =>
+export const formatMarkTime = (second: number): string =>
   [...(second < 3600 ? [] : [second / 3600]), (second / 60) % 60, second % 60].map(twoDigits).join(':');
 
 export const reportMarkEvent = (name: string, fields = {}): void =>

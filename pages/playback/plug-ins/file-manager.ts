@@ -18,27 +18,27 @@ type Answer = object | undefined;
 
 const { SUCCESS, UserPause, DISKError } = ILectureDownloadCodeNo;
 /** The `liveStage` of the lecturer's room. */
-const LECTURER = 1;
+const LECTURER_STAGE = 1;
 /** Pages know these numbers; any other one means that the download has failed. */
-const RESULTS: Readonly<Record<number, number>> = { [SUCCESS]: 0, [UserPause]: 200, [DISKError]: 209 };
+const RESULT_CODES: Readonly<Record<number, number>> = { [SUCCESS]: 0, [UserPause]: 200, [DISKError]: 209 };
 
 export const fileManager: PlugIn = (_element, sendAnswer) => {
   const { DacetClient: client } = globalThis as unknown as { DacetClient: DacetClientApi };
   const files = client.openContextBridge ? client.FileManager : new client.FileManager();
   const downloads = clientDownloads(client);
 
-  const folderOf = (type: string) =>
+  const findFolder = (type: string) =>
     new Promise<string>(resolve => {
       files.getDir({ type }, ({ data }: { data?: { path?: string } }) => resolve(data?.path ?? ''));
     });
-  const freeSpaceIn = (path: string) =>
+  const readFreeSpace = (path: string) =>
     new Promise<object>(resolve => {
       files.checkDiskSpace({ path }, ({ data }: { data: object }) => resolve(data));
     });
 
   const methods: Record<string, (parameters: Parameters) => Promise<Answer>> = {
-    getImgDir: async () => ({ getImgDir: await folderOf(FILE_DIR.screenShot) }),
-    checkDiskSpace: async () => freeSpaceIn(await folderOf(FILE_DIR.cacheVideo)),
+    getImgDir: async () => ({ getImgDir: await findFolder(FILE_DIR.screenShot) }),
+    checkDiskSpace: async () => readFreeSpace(await findFolder(FILE_DIR.cacheVideo)),
     getTotalCache: async ({ uid }) => ({ fileList: (await downloads.listLessons(uid)) ?? [] }),
     async removeItem({ uid, fileList }) {
       const ids = fileList.map(({ id }) => String(id));
@@ -58,14 +58,14 @@ export const fileManager: PlugIn = (_element, sendAnswer) => {
   async function start({ onFinishedCallback, onProgressCallback, ...item }: Download) {
     const type = item.type ?? LectureDownloadType.SANLIVE;
     // The lecturer's film is the lesson's own; the client fetches those of the other rooms with it.
-    const room = item.files?.find(({ liveStage }) => liveStage === LECTURER) ?? item.files?.[0];
+    const room = item.files?.find(({ liveStage }) => liveStage === LECTURER_STAGE) ?? item.files?.[0];
     const url = item.url ?? (room?.url as string);
     await downloads.start({ ...item, url, type, id: String(item.id) }, event => {
       if (event.type === 'progress') {
         sendAnswer(onProgressCallback, { ...event, current: event.current ?? event.downloaded });
       } else {
         const { id, code, path } = event;
-        sendAnswer(onFinishedCallback, { id, result: RESULTS[code] ?? code, path });
+        sendAnswer(onFinishedCallback, { id, result: RESULT_CODES[code] ?? code, path });
       }
     });
   }

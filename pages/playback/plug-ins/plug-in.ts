@@ -37,8 +37,12 @@ export function createNaClModule(options: PlugInOptions): PlugInElement {
   element.id = `nacl_module${Date.now()}`;
   const attributes = { name: 'nacl_module', width, height, mode, src: `win/${mode}.nmf`, type };
   for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, String(value));
-  const inPixels = (length: number | string) => (typeof length === 'number' ? `${length}px` : length);
-  Object.assign(element.style, { width: inPixels(width), height: inPixels(height), overflow: 'hidden' });
+  const toCssLength = (length: number | string) => (typeof length === 'number' ? `${length}px` : length);
+  Object.assign(element.style, {
+    width: toCssLength(width),
+    height: toCssLength(height),
+    overflow: 'hidden',
+  });
   if (handler) element.addEventListener('message', event => handler(event as MessageEvent<string>), true);
   const sendAnswer: SendAnswer = (callback, parameters) => {
     const data = JSON.stringify({ callback, parameters });

@@ -17,7 +17,7 @@ const HALF_ARROW = 6;
 
 export class Bubble {
   private readonly element = document.createElement('p');
-  private readonly duration: number;
+  private readonly durationMs: number;
   private hideTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor({ host, text, duration = 3000, type = 'live' }: BubbleOptions) {
@@ -26,7 +26,7 @@ export class Bubble {
       console.error('invalid host');
       throw new Error('invalid host');
     }
-    this.duration = duration;
+    this.durationMs = duration;
     const { right, top, width } = target.getBoundingClientRect();
     const { element } = this;
     element.className = 'win-bubble';
@@ -40,7 +40,7 @@ export class Bubble {
   show(): void {
     this.element.classList.add('bubble-fade');
     clearTimeout(this.hideTimer);
-    this.hideTimer = setTimeout(() => this.hide(), this.duration);
+    this.hideTimer = setTimeout(() => this.hide(), this.durationMs);
   }
 
   hide(): void {

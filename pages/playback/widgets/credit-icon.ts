@@ -7,7 +7,7 @@ const BETWEEN_LIGHTS_MS = 4000;
 const LIGHT_MS = 1000;
 
 const timers = new Set<ReturnType<typeof setTimeout>>();
-const schedule = (callback: () => void, delay: number) => void timers.add(setTimeout(callback, delay));
+const schedule = (callback: () => void, delayMs: number) => void timers.add(setTimeout(callback, delayMs));
 
 function stopAnimations(): void {
   for (const timer of timers) clearTimeout(timer);

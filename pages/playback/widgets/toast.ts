@@ -16,11 +16,11 @@ interface ToastOptions {
 }
 
 const TOAST_ID = 'liveToast';
-const STYLES: Record<RoomKind, string> = { 1: 'toast-live', 2: 'toast-playback' };
+const CLASS_NAMES: Record<RoomKind, string> = { 1: 'toast-live', 2: 'toast-playback' };
 const timers = new WeakMap<Element, ReturnType<typeof setTimeout>>();
-const fade = (element: Element) => element.classList.remove(...Object.values(STYLES));
+const fade = (element: Element) => element.classList.remove(...Object.values(CLASS_NAMES));
 
-function create(container: Element): HTMLElement {
+function createToast(container: Element): HTMLElement {
   const element = document.createElement('div');
   element.id = TOAST_ID;
   element.className = 'live-toast';
@@ -35,10 +35,11 @@ function create(container: Element): HTMLElement {
 
 export const Toast = {
   show({ content, container, duration = 5000, type = 1 }: ToastOptions): void {
-    const element = container?.querySelector(':scope > .live-toast') ?? create(container ?? document.body);
+    const element =
+      container?.querySelector(':scope > .live-toast') ?? createToast(container ?? document.body);
     element.innerHTML = plainHtml(content);
     fade(element);
-    element.classList.add(STYLES[type]);
+    element.classList.add(CLASS_NAMES[type]);
     clearTimeout(timers.get(element));
     timers.set(element, setTimeout(fade, duration, element));
   },
