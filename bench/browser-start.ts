@@ -19,38 +19,38 @@ export const LIMITS = { addedMs: 120, share: 0.25 };
 
 const ROUNDS = 21;
 
-const newFolder = () => mkdtempSync(join(tmpdir(), 'bench-browser-'));
+const createFolder = () => mkdtempSync(join(tmpdir(), 'bench-browser-'));
 const removeFolder = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 
 /**
  * How long a bare browser takes from the start until a script of the first page reaches the server, and how much longer
  * the shell takes. Milliseconds.
  */
-export async function measureBrowserStart(): Promise<{ browserTime: number; added: number }> {
+export async function measureBrowserStart(): Promise<{ browserTimeMs: number; addedMs: number }> {
   let onFirstScript = () => {};
   const { address, close } = await serve(({ url }, response) => {
     if (url === '/first') onFirstScript();
     response.setHeader('content-type', 'text/html');
     response.end('<script>fetch("/first")</script>');
   });
-  const folders = [newFolder(), newFolder()] as const;
+  const folders = [createFolder(), createFolder()] as const;
 
-  const timeToFirstScript = async (start: () => Promise<() => Promise<unknown>>) => {
-    const script = new Promise<void>(resolve => {
+  const measureFirstScript = async (start: () => Promise<() => Promise<unknown>>) => {
+    const whenFirstScript = new Promise<void>(resolve => {
       onFirstScript = resolve;
     });
-    const begin = performance.now();
-    const end = await start();
-    await script;
-    const duration = performance.now() - begin;
-    await end();
-    return duration;
+    const startTime = performance.now();
+    const stop = await start();
+    await whenFirstScript;
+    const durationMs = performance.now() - startTime;
+    await stop();
+    return durationMs;
   };
-  const timeOfBrowser = () =>
-    timeToFirstScript(async () => {
-      const root = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  const measureBrowser = () =>
+    measureFirstScript(async () => {
+      const rootSwitches = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
       const args = [
-        ...root,
+        ...rootSwitches,
         '--headless=new',
         '--no-first-run',
         `--user-data-dir=${folders[0]}`,
@@ -62,8 +62,8 @@ export async function measureBrowserStart(): Promise<{ browserTime: number; adde
         return once(child, 'exit');
       };
     });
-  const timeOfShell = () =>
-    timeToFirstScript(async () => {
+  const measureShell = () =>
+    measureFirstScript(async () => {
       const { shell, engine } = await openShell(folders[1]);
       shell.windows
         .create()
@@ -73,19 +73,19 @@ export async function measureBrowserStart(): Promise<{ browserTime: number; adde
     });
 
   // The first starts don't count, because they fill the profiles.
-  await timeOfBrowser();
-  await timeOfShell();
+  await measureBrowser();
+  await measureShell();
   const times: number[] = [];
   // Only neighbouring starts are compared, because the computer may be busier a few rounds later.
   const differences: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    const time = await timeOfBrowser();
+    const time = await measureBrowser();
     times.push(time);
-    differences.push((await timeOfShell()) - time);
+    differences.push((await measureShell()) - time);
   }
   close();
   folders.forEach(removeFolder);
-  return { browserTime: median(times), added: median(differences) };
+  return { browserTimeMs: median(times), addedMs: median(differences) };
 }
 
 async function openShell(folder: string): Promise<{ shell: DesktopShell; engine: RunningEngine }> {

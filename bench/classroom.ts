@@ -17,35 +17,39 @@ import { median } from './measuring';
 export const LIMITS_MS = { first: 300, later: 250 };
 
 /** Each has a first entry. */
-const CLIENTS = 3;
+const CLIENT_COUNT = 3;
 /** Of the last client. */
-const LATER_ENTRIES = 7;
+const LATER_ENTRY_COUNT = 7;
 /** For the work that the client does after a sign-in. */
 const SIGN_IN_WORK_MS = 3000;
 /** The client holds back a request that comes within five seconds of the last one. */
 const BETWEEN_ENTRIES_MS = 5200;
 /** How long a distant service takes for each answer. If the client waited for a third one after these, it would show. */
-const SERVICE_MS = 300;
+const SERVICE_DELAY_MS = 300;
 
-const OPEN_LESSON = `document.querySelector('li.open .button:not(:disabled)')`;
-const CLICK = `${OPEN_LESSON}.click(); performance.timeOrigin + performance.now()`;
+const LESSON_BUTTON = `document.querySelector('li.open .button:not(:disabled)')`;
+const CLICK_SCRIPT = `${LESSON_BUTTON}.click(); performance.timeOrigin + performance.now()`;
 /** The time at which the page's document is parsed. Its scripts run next, as soon as they are downloaded. */
-const SCRIPTS_BEGIN = `performance.timeOrigin +
+const SCRIPTS_START_TIME = `performance.timeOrigin +
   performance.getEntriesByType('navigation')[0].domInteractive`;
 
 /** The median times of several entries into a classroom, in milliseconds. */
 export async function measureEntries(): Promise<typeof LIMITS_MS> {
-  const first: number[] = [];
-  const later: number[] = [];
-  settings.pace.delay = SERVICE_MS;
-  updates.checkFault = { delay: SERVICE_MS, body: { errNo: 0, data: { match: 0 } } };
-  while (first.length < CLIENTS) {
+  const firstTimesMs: number[] = [];
+  const laterTimesMs: number[] = [];
+  settings.pace.delay = SERVICE_DELAY_MS;
+  updates.checkFault = { delay: SERVICE_DELAY_MS, body: { errNo: 0, data: { match: 0 } } };
+  while (firstTimesMs.length < CLIENT_COUNT) {
     await withStudent(async enter => {
-      first.push(await enter());
-      while (first.length === CLIENTS && later.length < LATER_ENTRIES) later.push(await enter());
+      firstTimesMs.push(await enter());
+      while (firstTimesMs.length === CLIENT_COUNT && laterTimesMs.length < LATER_ENTRY_COUNT)
+        laterTimesMs.push(await enter());
     });
   }
-  return { first: median(first) - 2 * SERVICE_MS, later: median(later) - 2 * SERVICE_MS };
+  return {
+    first: median(firstTimesMs) - 2 * SERVICE_DELAY_MS,
+    later: median(laterTimesMs) - 2 * SERVICE_DELAY_MS,
+  };
 }
 
 /** Signs a student in to a new client, and passes `measure` the function that enters a class. */
@@ -67,11 +71,11 @@ async function withStudent(measure: (enter: () => Promise<number>) => Promise<vo
   }
 }
 
-async function enter(client: DrivenClient, home: number): Promise<number> {
-  await client.until(home, `${OPEN_LESSON} !== null`);
-  const clickTime = (await client.run(home, CLICK)) as number;
+async function enter(client: DrivenClient, homePageId: number): Promise<number> {
+  await client.until(homePageId, `${LESSON_BUTTON} !== null`);
+  const clickTime = (await client.run(homePageId, CLICK_SCRIPT)) as number;
   const room = await client.page('/student/mix-room-live/enter');
-  const scriptsStartTime = (await client.run(room.id, SCRIPTS_BEGIN)) as number;
+  const scriptsStartTime = (await client.run(room.id, SCRIPTS_START_TIME)) as number;
   // The home page hears only of students who leave by the room's page. Until then its button is disabled.
   await client.run(room.id, 'void EV2Client.invokeMethod.exitClassRoom()');
   await delay(BETWEEN_ENTRIES_MS);

@@ -14,7 +14,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { ZipFile } from 'yazl';
 import { startStandIn } from '../scripts/stand-in';
 import { openClient } from './client';
-import { inTurns, serve } from './measuring';
+import { measureInTurns, serve } from './measuring';
 
 /** `curl`, `unzip`: how many times as long as these programs it may take. `callMs`: the time for a page's call. */
 export const LIMITS = { curl: 1.25, unzip: 1.25, callMs: 16 };
@@ -26,10 +26,10 @@ const ROUNDS_WITH_CALLS = 2;
  * processor's time, and so disturb the calls that are measured.
  */
 const BYTES_PER_MS = 125_000;
-const PICTURES = 400;
-const SCRIPTS = 4000;
+const PICTURE_COUNT = 400;
+const SCRIPT_COUNT = 4000;
 const REST_MS = 5000;
-const CALL = `DacetClient.invokeMethodV3('getLocalData', { key: 'none' })`;
+const CALL_SCRIPT = `DacetClient.invokeMethodV3('getLocalData', { key: 'none' })`;
 
 export async function measureDownloads() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-downloads-'));
@@ -47,30 +47,34 @@ export async function measureDownloads() {
     const home = await client.page('/student/home');
     await client.until(home.id, 'Boolean(globalThis.DacetClient)');
     await delay(REST_MS);
-    const results = pathOf('results');
-    const workWith = (url: string) => [
+    const resultFolder = pathOf('results');
+    const createTasks = (url: string) => [
       // The client checks the digest, too. On a fast disk that takes longer than the download.
-      () => run('sh', '-c', 'curl -s "$1" | tee "$0" | md5sum', join(results, 'by-curl.zip'), url),
-      () => client.scene('download', url, results, digest),
-      () => run('unzip', '-qo', pathOf('package.zip'), '-d', join(results, 'by-unzip')),
-      () => client.scene('unpack', pathOf('package.zip'), join(results, 'by-client')),
+      () =>
+        runProgram('sh', '-c', 'curl -s "$1" | tee "$0" | md5sum', join(resultFolder, 'by-curl.zip'), url),
+      () => client.scene('download', url, resultFolder, digest),
+      () => runProgram('unzip', '-qo', pathOf('package.zip'), '-d', join(resultFolder, 'by-unzip')),
+      () => client.scene('unpack', pathOf('package.zip'), join(resultFolder, 'by-client')),
     ];
-    const [curl, download, unzip, unpack] = await inTurns(ROUNDS, ...workWith(address).map(timed(results)));
-    const calls = [[], [], [], []] as number[][];
+    const [curlMs, downloadMs, unzipMs, unpackMs] = await measureInTurns(
+      ROUNDS,
+      ...createTasks(address).map(toMeasurement(resultFolder)),
+    );
+    const callTimes = [[], [], [], []] as number[][];
     for (let round = 0; round < ROUNDS_WITH_CALLS; round++) {
-      for (const [index, work] of workWith(`${address}/by-line`).entries()) {
-        const times = client.run(home.id, callUntilStopped);
-        await work();
+      for (const [index, task] of createTasks(`${address}/by-line`).entries()) {
+        const whenStopped = client.run(home.id, CALL_UNTIL_STOPPED_SCRIPT);
+        await task();
         await client.run(home.id, 'stopCalls = true');
-        calls[index]!.push(...((await times) as number[]));
+        callTimes[index]!.push(...((await whenStopped) as number[]));
       }
     }
-    const [besideCurl, besideDownload, besideUnzip, besideUnpack] = calls.map(percentile99);
+    const [besideCurlMs, besideDownloadMs, besideUnzipMs, besideUnpackMs] = callTimes.map(percentile99);
     return {
-      download: download! / curl!,
-      unpack: unpack! / unzip!,
-      call: Math.max(besideDownload!, besideUnpack!),
-      callBesideOthers: Math.max(besideCurl!, besideUnzip!),
+      downloadRatio: downloadMs! / curlMs!,
+      unpackRatio: unpackMs! / unzipMs!,
+      callMs: Math.max(besideDownloadMs!, besideUnpackMs!),
+      callBesideOthersMs: Math.max(besideCurlMs!, besideUnzipMs!),
     };
   } finally {
     await client.quit();
@@ -94,12 +98,12 @@ const percentile99 = (times: number[]): number =>
   times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.99)]!;
 
 /** Makes one call after the other until it is told to stop, as a page in use does. Returns how long each has taken. */
-const callUntilStopped = `(async () => {
+const CALL_UNTIL_STOPPED_SCRIPT = `(async () => {
   globalThis.stopCalls = false;
   const times = [];
   while (!stopCalls) {
     const start = performance.now();
-    await ${CALL};
+    await ${CALL_SCRIPT};
     times.push(performance.now() - start);
     await new Promise(resolve => setTimeout(resolve, 5));
   }
@@ -109,10 +113,10 @@ const callUntilStopped = `(async () => {
 /** Writes a zip with pictures that can't be compressed further, and many small scripts. Returns its MD5 digest. */
 async function makePackage(path: string): Promise<string> {
   const zip = new ZipFile();
-  for (let n = 0; n < PICTURES; n++)
+  for (let n = 0; n < PICTURE_COUNT; n++)
     zip.addBuffer(randomBytes(2 ** 20), `images/${n}.png`, { compress: false });
   const words = Array.from({ length: 3000 }, () => randomBytes(3).toString('hex'));
-  for (let n = 0; n < SCRIPTS; n++) {
+  for (let n = 0; n < SCRIPT_COUNT; n++) {
     const text = Array.from({ length: 6000 }, () => words[Math.floor(Math.random() * words.length)]).join(
       ' ',
     );
@@ -125,20 +129,20 @@ async function makePackage(path: string): Promise<string> {
   return hash.digest('hex');
 }
 
-async function run(program: string, ...args: string[]): Promise<void> {
+async function runProgram(program: string, ...args: string[]): Promise<void> {
   const [code] = await once(spawn(program, args, { stdio: 'ignore' }), 'exit');
   if (code !== 0) throw new Error(`${program} has failed (${code})`);
 }
 
 /** Measures the work from an empty folder on. */
-const timed = (folder: string) => (work: () => Promise<unknown>) => async (): Promise<number> => {
+const toMeasurement = (folder: string) => (task: () => Promise<unknown>) => async (): Promise<number> => {
   // Otherwise the disk would still be busy with files of the program before.
-  await run('sync');
+  await runProgram('sync');
   // `tee` empties its old file first, and so has memory at hand for the new one. Some virtual machines take a second to get
   // that much from their host. Without old files, all programs begin alike.
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder);
   const start = performance.now();
-  await work();
+  await task();
   return performance.now() - start;
 };

@@ -14,7 +14,7 @@ interface Film {
 const COURSEWARE = { x: 0, y: 0, width: 960, height: 720 };
 const TEACHER = { x: 960, y: 0, width: 320, height: 240 };
 
-function box(left: number, width: number, height: number): HTMLElement {
+function createBox(left: number, width: number, height: number): HTMLElement {
   const element = document.createElement('div');
   Object.assign(element.style, { position: 'absolute', left: `${left}px` });
   Object.assign(element.style, { width: `${width}px`, height: `${height}px` });
@@ -36,7 +36,7 @@ const PLAYERS = {
   /** As in the room for downloaded lessons, which shows two parts of the film. */
   room(url: string): Film {
     const player = new PlayerEngine();
-    const [courseware, teacher] = [box(0, 838, 600), box(838, 208, 160)];
+    const [courseware, teacher] = [createBox(0, 838, 600), createBox(838, 208, 160)];
     showVideo(courseware, player.element, COURSEWARE, 'fill');
     copyPart(teacher, player.element, TEACHER, 'fill');
     const picture = document.createElement('div');
@@ -80,9 +80,9 @@ async function open(kind: Kind, url: string): Promise<number> {
 async function seek(second: number): Promise<number> {
   const { video } = film!;
   const start = performance.now();
-  const seeked = new Promise(resolve => video.addEventListener('seeked', resolve, { once: true }));
+  const whenSeeked = new Promise(resolve => video.addEventListener('seeked', resolve, { once: true }));
   film!.seek(second);
-  await seeked;
+  await whenSeeked;
   return performance.now() - start;
 }
 

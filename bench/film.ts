@@ -13,12 +13,12 @@ import { memoryOf, processorTimeOf } from './processes';
 
 /**
  * `first`, `seek`, `load`, `room`: how many times as much as the browser's own player needs. `room` is the processor
- * time of the room for downloaded lessons, which shows two parts of the film. `memory`: MB more after an hour. Some
+ * time of the room for downloaded lessons, which shows two parts of the film. `memoryMB`: how much it grows in an hour. Some
  * computers have only 4000 MB in all.
  */
-export const LIMITS = { first: 1.3, seek: 1.2, load: 1.5, room: 2, memory: 100 };
+export const LIMITS = { first: 1.3, seek: 1.2, load: 1.5, room: 2, memoryMB: 100 };
 
-const FILM = fileURLToPath(new URL('../service/offline/film/', import.meta.url));
+const FILM_FOLDER = fileURLToPath(new URL('../service/offline/film/', import.meta.url));
 const ROUNDS = 9;
 /** Far from each other, so that none is loaded yet. */
 const SEEK_SECONDS = [50, 3, 70, 20];
@@ -28,9 +28,9 @@ const LESSON_RATE = 2.5;
 /** A minute after its start, the client downloads the packages of coming lessons. That may affect two rounds. */
 const LOAD_ROUNDS = 5;
 /** How often the film is repeated to make an hour of lesson, which plays as fast as the browser can. */
-const REPEATS = 45;
+const REPEAT_COUNT = 45;
 const FASTEST_RATE = 16;
-const PLAYING_TIME_MS = (REPEATS * 80 * 1000) / FASTEST_RATE;
+const PLAYING_TIME_MS = (REPEAT_COUNT * 80 * 1000) / FASTEST_RATE;
 
 type Kind = 'client' | 'room' | 'browser';
 
@@ -40,10 +40,10 @@ export async function measureFilm() {
   const client = openClient(folder);
   try {
     await client.page('/student/home', 30_000);
-    const lesson = await writeLesson(join(folder, 'lesson'));
-    const page = await client.scene('openRoom', join(lesson, 'page.html'), {});
+    const lessonFolder = await writeLesson(join(folder, 'lesson'));
+    const pageId = await client.scene('openRoom', join(lessonFolder, 'page.html'), {});
     await client.page('page.html');
-    const cinema = new Cinema(client, page, lesson);
+    const cinema = new Cinema(client, pageId, lessonFolder);
     // Each time is compared with its counterpart of the same round, because a busy moment of the computer affects both.
     const ratios = {
       first: [] as number[],
@@ -58,16 +58,16 @@ export async function measureFilm() {
       ratios.seek.push(...inClient.seeks.map((time, index) => time / inBrowser.seeks[index]!));
     }
     for (let round = 0; round < LOAD_ROUNDS; round++) {
-      const inBrowser = await cinema.processorTime('browser');
-      ratios.load.push((await cinema.processorTime('client')) / inBrowser);
-      ratios.room.push((await cinema.processorTime('room')) / inBrowser);
+      const inBrowser = await cinema.measureProcessorTime('browser');
+      ratios.load.push((await cinema.measureProcessorTime('client')) / inBrowser);
+      ratios.room.push((await cinema.measureProcessorTime('room')) / inBrowser);
     }
     return {
       first: median(ratios.first),
       seek: median(ratios.seek),
       load: median(ratios.load),
       room: median(ratios.room),
-      memory: await cinema.memoryGrowth(),
+      memoryMB: await cinema.measureMemoryGrowth(),
     };
   } finally {
     await client.quit();
@@ -76,34 +76,40 @@ export async function measureFilm() {
   }
 }
 
-async function writeLesson(lesson: string): Promise<string> {
-  mkdirSync(lesson);
-  for (const file of readdirSync(FILM)) {
-    cpSync(join(FILM, file), join(lesson, file.replace('.mpegts', '.ts')));
+async function writeLesson(lessonFolder: string): Promise<string> {
+  mkdirSync(lessonFolder);
+  for (const file of readdirSync(FILM_FOLDER)) {
+    cpSync(join(FILM_FOLDER, file), join(lessonFolder, file.replace('.mpegts', '.ts')));
   }
-  const [head, ...segments] = readFileSync(join(FILM, 'index.m3u8'), 'utf8').split(/(?=#EXTINF)/);
+  const [head, ...segments] = readFileSync(join(FILM_FOLDER, 'index.m3u8'), 'utf8').split(/(?=#EXTINF)/);
   const allSegments = segments.join('').replace('#EXT-X-ENDLIST\n', '');
-  writeFileSync(join(lesson, 'hour.m3u8'), `${head}${allSegments.repeat(REPEATS)}#EXT-X-ENDLIST\n`);
+  writeFileSync(
+    join(lessonFolder, 'hour.m3u8'),
+    `${head}${allSegments.repeat(REPEAT_COUNT)}#EXT-X-ENDLIST\n`,
+  );
   const { outputFiles } = await build({
     entryPoints: [fileURLToPath(new URL('./film-page.ts', import.meta.url))],
     bundle: true,
     write: false,
   });
-  writeFileSync(join(lesson, 'page.js'), outputFiles[0]!.text);
-  writeFileSync(join(lesson, 'page.html'), '<meta charset="utf-8"><body><script src="page.js"></script>');
-  return lesson;
+  writeFileSync(join(lessonFolder, 'page.js'), outputFiles[0]!.text);
+  writeFileSync(
+    join(lessonFolder, 'page.html'),
+    '<meta charset="utf-8"><body><script src="page.js"></script>',
+  );
+  return lessonFolder;
 }
 
 class Cinema {
   constructor(
     private readonly client: DrivenClient,
-    private readonly page: number,
-    private readonly lesson: string,
+    private readonly pageId: number,
+    private readonly lessonFolder: string,
   ) {}
 
-  private call = (code: string) => this.client.run(this.page, `film.${code}`) as Promise<number>;
+  private call = (code: string) => this.client.run(this.pageId, `film.${code}`) as Promise<number>;
   private open = (kind: Kind, name = 'index.m3u8') =>
-    this.call(`open('${kind}', ${JSON.stringify(`${this.lesson}/${name}`)})`);
+    this.call(`open('${kind}', ${JSON.stringify(`${this.lessonFolder}/${name}`)})`);
 
   async measureTimes(kind: Kind): Promise<{ first: number; seeks: number[] }> {
     const first = await this.open(kind);
@@ -114,19 +120,19 @@ class Cinema {
   }
 
   /** The processor time that all processes of the client use while the lesson plays, in seconds. */
-  async processorTime(kind: Kind): Promise<number> {
+  async measureProcessorTime(kind: Kind): Promise<number> {
     await this.open(kind);
     await this.call(`speedUp(${LESSON_RATE})`);
     await delay(1000);
-    const before = processorTimeOf(this.client.process.pid!);
+    const secondsBefore = processorTimeOf(this.client.process.pid!);
     await delay(WATCH_MS);
-    const load = processorTimeOf(this.client.process.pid!) - before;
+    const usedSeconds = processorTimeOf(this.client.process.pid!) - secondsBefore;
     await this.call('close()');
-    return load;
+    return usedSeconds;
   }
 
-  async memoryGrowth(): Promise<number> {
-    const usedMemory = async () => {
+  async measureMemoryGrowth(): Promise<number> {
+    const measureMemory = async () => {
       await this.client.scene('collectGarbage');
       await delay(2000);
       return memoryOf(this.client.process.pid!);
@@ -135,10 +141,10 @@ class Cinema {
     await this.call(`speedUp(${FASTEST_RATE})`);
     // By then the player has loaded as many segments as it ever keeps.
     await delay(PLAYING_TIME_MS / 10);
-    const before = await usedMemory();
+    const memoryBeforeMB = await measureMemory();
     await delay(PLAYING_TIME_MS * 0.8);
-    const growth = (await usedMemory()) - before;
+    const growthMB = (await measureMemory()) - memoryBeforeMB;
     await this.call('close()');
-    return growth;
+    return growthMB;
   }
 }

@@ -21,22 +21,22 @@ import { median } from './measuring';
 /** The time of two frames at 60 a second. A child doesn't notice less. */
 export const LIMIT_MS = 33;
 
-const SIGNALS = 60;
+const SIGNAL_COUNT = 60;
 
-const now = () => performance.timeOrigin + performance.now();
+const getTime = () => performance.timeOrigin + performance.now();
 
 export async function measureLesson() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-lesson-'));
   const service = await startStandIn(join(folder, 'runtime.json'));
   const client = openClient(folder);
   try {
-    const question = await openLesson(client);
-    const room = await classRoomOf(client);
-    const inClient = await measureArrival(client, question, () =>
+    const questionPageId = await openLesson(client);
+    const room = await findClassRoom(client);
+    const inClientMs = await measureArrival(client, questionPageId, () =>
       room.send(showSolution('choice', { solution: 1 }), 'NORMAL'),
     );
-    const overSocket = await overBareSocket(client, question);
-    return { inClient, overSocket };
+    const overSocketMs = await measureBareSocket(client, questionPageId);
+    return { inClientMs, overSocketMs };
   } finally {
     await client.quit();
     await service.close();
@@ -44,7 +44,7 @@ export async function measureLesson() {
   }
 }
 
-export async function classRoomOf(client: DrivenClient) {
+export async function findClassRoom(client: DrivenClient) {
   const { url } = await client.page('/student/mix-room-live/room', 30_000);
   return classServer.room(new URL(url).searchParams.get('liveRoomId')!);
 }
@@ -56,46 +56,48 @@ export async function openLesson(client: DrivenClient): Promise<number> {
   await client.type(id, '[name=code]', '2468');
   await client.click(id, 'form .button');
   await client.click(id, 'li.open[data-kind=live] .button');
-  const room = await classRoomOf(client);
+  const room = await findClassRoom(client);
   await client.page(`/${sourceTypes.pages}_`, 30_000);
   room.stop();
   room.send(turnTo(1));
   room.send(askQuestion('drag', { interactId: 1, question: basketQuestion }));
   room.send(askQuestion('choice', { interactId: 2, question: fenceQuestion }));
   await client.page(`/${sourceTypes.drag}_`, 30_000);
-  const question = await client.page(`/${sourceTypes.choice}_`, 30_000);
-  await client.until(question.id, `document.querySelector('label') !== null`);
+  const questionPage = await client.page(`/${sourceTypes.choice}_`, 30_000);
+  await client.until(questionPage.id, `document.querySelector('label') !== null`);
   await client.run(
-    question.id,
-    `globalThis.arrivalTimes = []; globalThis.note = () => arrivalTimes.push(performance.timeOrigin + performance.now());
-const receive = receiveSignal; globalThis.receiveSignal = signals => { note(); receive(signals); }; true`,
+    questionPage.id,
+    `globalThis.arrivalTimes = []; globalThis.noteArrival = () => arrivalTimes.push(performance.timeOrigin + performance.now());
+const receive = receiveSignal; globalThis.receiveSignal = signals => { noteArrival(); receive(signals); }; true`,
   );
-  return question.id;
+  return questionPage.id;
 }
 
 /** The median time until the page's script hears what was sent. Milliseconds. */
-async function measureArrival(client: DrivenClient, page: number, send: () => void): Promise<number> {
-  await client.run(page, 'arrivalTimes.length = 0');
+async function measureArrival(client: DrivenClient, pageId: number, send: () => void): Promise<number> {
+  await client.run(pageId, 'arrivalTimes.length = 0');
   const sendTimes: number[] = [];
-  for (let count = 0; count < SIGNALS; count++) {
-    sendTimes.push(now());
+  for (let count = 0; count < SIGNAL_COUNT; count++) {
+    sendTimes.push(getTime());
     send();
     await delay(50);
   }
-  await client.until(page, `arrivalTimes.length >= ${SIGNALS}`);
-  const arrivalTimes = await client.run(page, 'arrivalTimes');
-  return median((arrivalTimes as number[]).slice(0, SIGNALS).map((time, index) => time - sendTimes[index]!));
+  await client.until(pageId, `arrivalTimes.length >= ${SIGNAL_COUNT}`);
+  const arrivalTimes = await client.run(pageId, 'arrivalTimes');
+  return median(
+    (arrivalTimes as number[]).slice(0, SIGNAL_COUNT).map((time, index) => time - sendTimes[index]!),
+  );
 }
 
-async function overBareSocket(client: DrivenClient, page: number): Promise<number> {
+async function measureBareSocket(client: DrivenClient, pageId: number): Promise<number> {
   const server = new WebSocketServer({ host: '127.0.0.1', port: 0 });
   await new Promise(resolve => server.once('listening', resolve));
   const { port } = server.address() as { port: number };
-  const connected = new Promise(resolve => server.once('connection', resolve));
-  await client.run(page, `new WebSocket('ws://127.0.0.1:${port}').onmessage = note; true`);
-  await connected;
+  const whenConnected = new Promise(resolve => server.once('connection', resolve));
+  await client.run(pageId, `new WebSocket('ws://127.0.0.1:${port}').onmessage = noteArrival; true`);
+  await whenConnected;
   try {
-    return await measureArrival(client, page, () => {
+    return await measureArrival(client, pageId, () => {
       for (const socket of server.clients) socket.send('{}');
     });
   } finally {

@@ -7,7 +7,7 @@ import { startStandIn } from '../scripts/stand-in';
 import { liveTeacherOf } from '../service/peers/live';
 import { startPlainBrowser } from '../test/support/plain-browser';
 import { openClient } from './client';
-import { classRoomOf, openLesson } from './lesson';
+import { findClassRoom, openLesson } from './lesson';
 import { median } from './measuring';
 
 /** How many times as long as in the bare browser. */
@@ -16,18 +16,18 @@ export const LIMITS = { first: 1.3, delay: 1.1 };
 /** Each round has new connections, and so new jitter buffers, whose delay varies. */
 const ROUNDS = 7;
 /** In each round. The time until the first picture varies, because most of it is spent by the teacher's browser. */
-const OPENINGS = 3;
+const OPENING_COUNT = 3;
 const SETTLING_MS = 3000;
 const WATCH_MS = 5000;
 
-const NOW = 'Math.round(performance.timeOrigin + performance.now())';
+const CURRENT_TIME = 'Math.round(performance.timeOrigin + performance.now())';
 
 /** The teacher's camera shows the last 16 bits of the time in milliseconds, as black and white blocks. */
-const CAMERA = `(async () => {
+const CAMERA_SCRIPT = `(async () => {
   const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 480 });
   const context = canvas.getContext('2d');
   setInterval(() => {
-    const time = ${NOW};
+    const time = ${CURRENT_TIME};
     for (let bit = 0; bit < 16; bit++) {
       context.fillStyle = time >> bit & 1 ? '#fff' : '#000';
       context.fillRect(bit % 4 * 160, (bit >> 2) * 120, 160, 120);
@@ -39,7 +39,7 @@ const CAMERA = `(async () => {
 })()`;
 
 /** For both students' pages, which have to define `video`, `play` and `stop`. */
-const STUDENT = `
+const STUDENT_SCRIPT = `
 globalThis.firstPicture = async () => {
   stop();
   const start = performance.now();
@@ -56,21 +56,21 @@ globalThis.watch = () => new Promise(resolve => {
     const { data } = context.getImageData(0, 0, 4, 4);
     let time = 0;
     for (let bit = 0; bit < 16; bit++) time |= (data[4 * bit] > 127) << bit;
-    delays.push(${NOW} - time & 0xffff);
+    delays.push(${CURRENT_TIME} - time & 0xffff);
     if (performance.now() < end) video.requestVideoFrameCallback(measureFrame);
     else resolve(delays);
   };
   video.requestVideoFrameCallback(measureFrame);
 });`;
 
-const inClass = (address: string) => `{
+const createClassScript = (address: string) => `{
   const live = new EV2Client.QELPLAYER.QelLiveClient();
   globalThis.video = document.querySelector('.live video');
   globalThis.play = () => live.pullAndPlay(1, { cdn_url: '${address}' });
   globalThis.stop = () => live.stop(1);
-}${STUDENT}`;
+}${STUDENT_SCRIPT}`;
 
-const inBareBrowser = (address: string, token: string) => `{
+const createBareBrowserScript = (address: string, token: string) => `{
   let peer, session;
   globalThis.video = Object.assign(document.createElement('video'), { autoplay: true });
   document.body.append(video);
@@ -89,7 +89,7 @@ const inBareBrowser = (address: string, token: string) => `{
     if (session) fetch(session, { method: 'DELETE' });
     video.srcObject = null;
   };
-}${STUDENT}`;
+}${STUDENT_SCRIPT}`;
 
 /** Milliseconds until the first picture, and from the teacher's camera to the student's eye. */
 export async function measureLive() {
@@ -99,36 +99,36 @@ export async function measureLive() {
   try {
     await openLesson(client);
     const { id } = await client.page('/student/mix-room-live/room');
-    const devices = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'];
-    await using teacherBrowser = await startPlainBrowser(...devices);
+    const deviceSwitches = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'];
+    await using teacherBrowser = await startPlainBrowser(...deviceSwitches);
     const teacherPage = await teacherBrowser.open(`${service.origin}/teacher/`);
-    await teacherPage.run(CAMERA);
+    await teacherPage.run(CAMERA_SCRIPT);
     await teacherPage.click('.open');
     await client.until(id, `document.querySelector('.live.seen') !== null`);
 
-    const { address, token } = liveTeacherOf(await classRoomOf(client));
+    const { address, token } = liveTeacherOf(await findClassRoom(client));
     await using studentBrowser = await startPlainBrowser('--autoplay-policy=no-user-gesture-required');
     const studentPage = await studentBrowser.open(`${service.origin}/packages/empty`);
-    await studentPage.run(inBareBrowser(address, token));
-    await client.run(id, inClass(address));
+    await studentPage.run(createBareBrowserScript(address, token));
+    await client.run(id, createClassScript(address));
     const students = [(code: string) => client.run(id, code), (code: string) => studentPage.run(code)].map(
       run => ({
         run,
-        firsts: [] as number[],
+        firstTimes: [] as number[],
         delays: [] as number[],
       }),
     );
     for (let round = 0; round < ROUNDS; round++) {
-      for (let opening = 0; opening < OPENINGS; opening++)
-        for (const { run, firsts } of students) firsts.push((await run('firstPicture()')) as number);
+      for (let opening = 0; opening < OPENING_COUNT; opening++)
+        for (const { run, firstTimes } of students) firstTimes.push((await run('firstPicture()')) as number);
       await delay(SETTLING_MS);
       // Both watch at the same time, because a busy moment of the computer delays the camera, too.
       await Promise.all(
         students.map(async ({ run, delays }) => delays.push(...((await run('watch()')) as number[]))),
       );
     }
-    const [inClient, inBrowser] = students.map(({ firsts, delays }) => ({
-      first: median(firsts),
+    const [inClient, inBrowser] = students.map(({ firstTimes, delays }) => ({
+      first: median(firstTimes),
       delay: median(delays),
     }));
     return { inClient: inClient!, inBrowser: inBrowser! };

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 export const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!;
 
 /** The median time of each way. They are measured in turns, so that a busy moment of the computer affects all. */
-export async function inTurns(rounds: number, ...ways: (() => Promise<number>)[]): Promise<number[]> {
+export async function measureInTurns(rounds: number, ...ways: (() => Promise<number>)[]): Promise<number[]> {
   const times = ways.map((): number[] => []);
   for (let round = 0; round < rounds; round++) {
     for (const [index, way] of ways.entries()) times[index]!.push(await way());

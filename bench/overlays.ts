@@ -8,23 +8,23 @@ import { startStandIn } from '../scripts/stand-in';
 import { SIGNAL } from '../service/class/lessons';
 import { overlaySignals } from '../service/class/overlay-signals';
 import { openClient } from './client';
-import { classRoomOf, openLesson } from './lesson';
+import { findClassRoom, openLesson } from './lesson';
 import { median } from './measuring';
 
-/** `shownMs`: from the click until the overlay is shown. `frames`, `framesOnWeak`: frames a second. */
-export const LIMITS = { shownMs: 200, frames: 60, framesOnWeak: 30 };
+/** `shownMs`: from the click until the overlay is shown. `frameRate`, `frameRateOnWeak`: frames a second. */
+export const LIMITS = { shownMs: 200, frameRate: 60, frameRateOnWeak: 30 };
 
-const OPENINGS = 11;
+const OPENING_COUNT = 11;
 const BETWEEN_OPENINGS_MS = 2500;
-const FILMS = 3;
+const FILM_COUNT = 3;
 const FILM_MS = 2500;
-const OVERLAY = '/common-ui.html';
-const EMPTY = 'empty';
+const OVERLAY_PAGE = '/common-ui.html';
+const EMPTY_VIEW = 'empty';
 const BOUNDS = { x: 0, y: 0, width: 1920, height: 1080 };
 
-const FIRST_PAINT = `performance.getEntriesByName('first-paint').map(({ startTime }) => performance.timeOrigin + startTime)[0]`;
+const FIRST_PAINT_TIME = `performance.getEntriesByName('first-paint').map(({ startTime }) => performance.timeOrigin + startTime)[0]`;
 /** Counts the frames that a page draws per second. */
-const FRAMES = `new Promise(done => {
+const FRAME_RATE_SCRIPT = `new Promise(done => {
   let count = 0;
   const begin = performance.now();
   const next = () => performance.now() - begin < ${FILM_MS} ? (count++, requestAnimationFrame(next)) : done(count * 1000 / ${FILM_MS});
@@ -38,21 +38,21 @@ export async function measureOverlays() {
   try {
     // Courseware runs below the overlays while they are measured.
     await openLesson(client);
-    const { id: room } = await client.page('/student/mix-room-live/room');
-    const lesson = new Lesson(client, room, `${service.origin}/packages/${EMPTY}`);
-    const openings = { overlay: [] as number[], empty: [] as number[] };
+    const { id: roomPageId } = await client.page('/student/mix-room-live/room');
+    const lesson = new Lesson(client, roomPageId, `${service.origin}/packages/${EMPTY_VIEW}`);
+    const openingTimes = { overlay: [] as number[], empty: [] as number[] };
     // The first overlay doesn't count, because it loads what all others share.
-    await lesson.timeOfHelp();
-    for (let round = 0; round < OPENINGS; round++) {
+    await lesson.measureHelp();
+    for (let round = 0; round < OPENING_COUNT; round++) {
       // Meanwhile the client makes the view for the next overlay ready.
       await delay(BETWEEN_OPENINGS_MS);
-      openings.overlay.push(await lesson.timeOfHelp());
-      openings.empty.push(await lesson.timeOfEmptyView());
+      openingTimes.overlay.push(await lesson.measureHelp());
+      openingTimes.empty.push(await lesson.measureEmptyView());
     }
     return {
-      shown: median(openings.overlay),
-      shownEmpty: median(openings.empty),
-      ...(await lesson.frames()),
+      shownMs: median(openingTimes.overlay),
+      shownEmptyMs: median(openingTimes.empty),
+      ...(await lesson.measureFrameRates()),
     };
   } finally {
     await client.quit();
@@ -64,74 +64,74 @@ export async function measureOverlays() {
 class Lesson {
   constructor(
     private readonly client: DrivenClient,
-    private readonly room: number,
-    private readonly emptyPage: string,
+    private readonly roomPageId: number,
+    private readonly emptyPageAddress: string,
   ) {}
 
   /** Milliseconds from the student's click on the help button until the overlay is first painted. */
-  async timeOfHelp(): Promise<number> {
-    return this.timeOf(`document.querySelector('.help').click()`, OVERLAY);
+  async measureHelp(): Promise<number> {
+    return this.measureOpening(`document.querySelector('.help').click()`, OVERLAY_PAGE);
   }
 
-  timeOfEmptyView(): Promise<number> {
-    return this.timeOf(this.openEmpty(), EMPTY);
+  measureEmptyView(): Promise<number> {
+    return this.measureOpening(this.createOpeningScript(), EMPTY_VIEW);
   }
 
-  private openEmpty(): string {
-    const view = { name: EMPTY, url: this.emptyPage, bounding: BOUNDS, type: 'UIBV' };
-    return `void EV2Client.bvManager.createBrowserView(${JSON.stringify(view)})`;
+  private createOpeningScript(): string {
+    const viewOptions = { name: EMPTY_VIEW, url: this.emptyPageAddress, bounding: BOUNDS, type: 'UIBV' };
+    return `void EV2Client.bvManager.createBrowserView(${JSON.stringify(viewOptions)})`;
   }
 
-  private async timeOf(call: string, page: string): Promise<number> {
-    const start = await this.client.run(
-      this.room,
-      `{ const start = performance.timeOrigin + performance.now(); ${call}; start; }`,
+  private async measureOpening(openingScript: string, address: string): Promise<number> {
+    const startTime = await this.client.run(
+      this.roomPageId,
+      `{ const startTime = performance.timeOrigin + performance.now(); ${openingScript}; startTime; }`,
     );
-    const { id } = await this.whenShown(page);
-    const painted = await this.client.until<number>(id, FIRST_PAINT);
+    const { id } = await this.waitForView(address);
+    const paintTime = await this.client.until<number>(id, FIRST_PAINT_TIME);
     await this.closeOverlays();
-    return painted - (start as number);
+    return paintTime - (startTime as number);
   }
 
   /** Frames a second, first of an empty page: that shows what this computer can do just now. */
-  async frames() {
-    await this.client.run(this.room, this.openEmpty());
-    const empty = Math.min(
-      LIMITS.frames,
-      (await this.client.run((await this.whenShown(EMPTY)).id, FRAMES)) as number,
+  async measureFrameRates() {
+    await this.client.run(this.roomPageId, this.createOpeningScript());
+    const emptyRate = Math.min(
+      LIMITS.frameRate,
+      (await this.client.run((await this.waitForView(EMPTY_VIEW)).id, FRAME_RATE_SCRIPT)) as number,
     );
     await this.closeOverlays();
     const { open, record } = overlaySignals.答对了;
-    const films: number[] = [];
-    for (let film = 0; film < FILMS; film++) {
-      (await classRoomOf(this.client)).send({ sig_no: SIGNAL.overlay, data: { open, record } });
-      films.push(await this.film());
+    const frameRates: number[] = [];
+    for (let film = 0; film < FILM_COUNT; film++) {
+      (await findClassRoom(this.client)).send({ sig_no: SIGNAL.overlay, data: { open, record } });
+      frameRates.push(await this.measureFrameRate());
     }
-    const animated = median(films);
-    await this.client.run(this.room, `document.querySelector('.help').click()`);
-    const { id } = await this.whenShown(OVERLAY);
-    const onWeak = JSON.stringify({ ...record, isLowDevice: true });
-    await this.client.run(id, `UIInject('', 'EnhancedFeedback', ${onWeak})`);
-    return { empty, animated, animatedOnWeak: await this.film() };
+    const animatedRate = median(frameRates);
+    await this.client.run(this.roomPageId, `document.querySelector('.help').click()`);
+    const { id } = await this.waitForView(OVERLAY_PAGE);
+    const weakRecordJson = JSON.stringify({ ...record, isLowDevice: true });
+    await this.client.run(id, `UIInject('', 'EnhancedFeedback', ${weakRecordJson})`);
+    return { emptyRate, animatedRate, animatedOnWeakRate: await this.measureFrameRate() };
   }
 
-  private async film(): Promise<number> {
-    const { id } = await this.whenShown(OVERLAY);
+  private async measureFrameRate(): Promise<number> {
+    const { id } = await this.waitForView(OVERLAY_PAGE);
     await this.client.until(id, `document.querySelector('.up') !== null`);
-    const frames = (await this.client.run(id, FRAMES)) as number;
+    const frameRate = (await this.client.run(id, FRAME_RATE_SCRIPT)) as number;
     await this.closeOverlays();
-    return frames;
+    return frameRate;
   }
 
-  private async visibleView(address: string) {
+  private async findVisibleView(address: string) {
     const views = (await this.client.windows()).flatMap(window => window.views);
     // A hidden view is one that is kept ready for the next overlay.
     return views.find(({ url, isVisible }) => isVisible && url.includes(address));
   }
 
-  private whenShown(address: string) {
+  private waitForView(address: string) {
     return waitFor(address, 15_000, async () => {
-      const view = await this.visibleView(address);
+      const view = await this.findVisibleView(address);
       return view?.isLoading ? undefined : view;
     });
   }
@@ -139,13 +139,13 @@ class Lesson {
   private async closeOverlays(): Promise<void> {
     const { client } = this;
     await client.run(
-      this.room,
-      `EV2Client.invokeEmitOn.emit('closeAllUiBv'); void EV2Client.bvManager.destroyBrowserView({ name: '${EMPTY}' })`,
+      this.roomPageId,
+      `EV2Client.invokeEmitOn.emit('closeAllUiBv'); void EV2Client.bvManager.destroyBrowserView({ name: '${EMPTY_VIEW}' })`,
     );
     await waitFor(
       'the free lesson',
       15_000,
-      async () => !(await this.visibleView(OVERLAY)) && !(await this.visibleView(EMPTY)),
+      async () => !(await this.findVisibleView(OVERLAY_PAGE)) && !(await this.findVisibleView(EMPTY_VIEW)),
     );
   }
 }

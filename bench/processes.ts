@@ -8,8 +8,9 @@ import { readdirSync, readFileSync } from 'node:fs';
  */
 export function memoryOf(pid: number): number {
   const kilobytes = familyOf(pid).flatMap(id =>
-    Array.from(read(`/proc/${id}/smaps_rollup`).matchAll(/^Pss_(?:Anon|Shmem):\s+(\d+)/gm), ([, size]) =>
-      Number(size),
+    Array.from(
+      readProcFile(`/proc/${id}/smaps_rollup`).matchAll(/^Pss_(?:Anon|Shmem):\s+(\d+)/gm),
+      ([, size]) => Number(size),
     ),
   );
   return kilobytes.reduce((sum, size) => sum + size, 0) / 1024;
@@ -18,7 +19,7 @@ export function memoryOf(pid: number): number {
 /** The processor time that a process and all that it has started have used so far, in seconds. */
 export function processorTimeOf(pid: number): number {
   const ticks = familyOf(pid).map(id => {
-    const fields = read(`/proc/${id}/stat`).split(') ')[1]?.split(' ') ?? [];
+    const fields = readProcFile(`/proc/${id}/stat`).split(') ')[1]?.split(' ') ?? [];
     return Number(fields[11] ?? 0) + Number(fields[12] ?? 0);
   });
   return ticks.reduce((sum, tickCount) => sum + tickCount, 0) / 100;
@@ -27,7 +28,7 @@ export function processorTimeOf(pid: number): number {
 function familyOf(pid: number): number[] {
   const children = new Map<number, number[]>();
   for (const entry of readdirSync('/proc').filter(name => /^\d+$/.test(name))) {
-    const [, parent] = /\) \S (\d+)/.exec(read(`/proc/${entry}/stat`)) ?? [];
+    const [, parent] = /\) \S (\d+)/.exec(readProcFile(`/proc/${entry}/stat`)) ?? [];
     if (parent) children.set(Number(parent), [...(children.get(Number(parent)) ?? []), Number(entry)]);
   }
   const family = (id: number): number[] => [id, ...(children.get(id) ?? []).flatMap(family)];
@@ -35,7 +36,7 @@ function familyOf(pid: number): number[] {
 }
 
 /** Reads a file below `/proc`. Returns an empty text if the process has ended meanwhile. */
-function read(path: string): string {
+function readProcFile(path: string): string {
   try {
     return readFileSync(path, 'utf8');
   } catch {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { startStandIn } from '../scripts/stand-in';
 import { startPlainBrowser } from '../test/support/plain-browser';
 import { openClient } from './client';
-import { inTurns } from './measuring';
+import { measureInTurns } from './measuring';
 
 /**
  * The client decides about each request before it leaves, and about the answers of calls. A bare browser whose requests are
@@ -14,13 +14,13 @@ import { inTurns } from './measuring';
 export const LIMITS = { files: 2.5, callMs: 5 };
 
 const ROUNDS = 9;
-const FILES = 300;
-const CALLS = 60;
+const FILE_COUNT = 300;
+const CALL_COUNT = 60;
 
 /** Defines both measurements in a page. They request an empty file, so that nothing but the request takes time. */
-const PAGE = `{
-  const address = () => '/packages/empty?' + Math.random();
-  const timeOf = async work => {
+const MEASURING_SCRIPT = `{
+  const createAddress = () => '/packages/empty?' + Math.random();
+  const measure = async work => {
     const begin = performance.now();
     await work();
     return performance.now() - begin;
@@ -28,11 +28,11 @@ const PAGE = `{
   const load = () => new Promise(resolve => {
     const picture = new Image();
     picture.onload = picture.onerror = resolve;
-    picture.src = address();
+    picture.src = createAddress();
   });
-  globalThis.files = () => timeOf(() => Promise.all(Array.from({ length: ${FILES} }, load)));
-  globalThis.calls = () => timeOf(async () => {
-    for (let count = 0; count < ${CALLS}; count++) await (await fetch(address())).text();
+  globalThis.measureFiles = () => measure(() => Promise.all(Array.from({ length: ${FILE_COUNT} }, load)));
+  globalThis.measureCalls = () => measure(async () => {
+    for (let count = 0; count < ${CALL_COUNT}; count++) await (await fetch(createAddress())).text();
   });
 }`;
 
@@ -44,22 +44,23 @@ export async function measureRequests() {
   try {
     const { id } = await client.page('/student/home');
     await client.until(id, `document.readyState === 'complete'`);
-    await client.run(id, PAGE);
+    await client.run(id, MEASURING_SCRIPT);
     await using browser = await startPlainBrowser();
     const page = await browser.open(`${service.origin}/packages/empty`);
-    await page.run(PAGE);
-    const inClient = async (name: string) => (await client.run(id, `${name}()`)) as number;
-    const inBrowser = (name: string) => page.run<number>(`${name}()`);
-    const [files, filesInBrowser, calls, callsInBrowser] = await inTurns(
+    await page.run(MEASURING_SCRIPT);
+    const callInClient = async (functionName: string) =>
+      (await client.run(id, `${functionName}()`)) as number;
+    const callInBrowser = (functionName: string) => page.run<number>(`${functionName}()`);
+    const [files, filesInBrowser, calls, callsInBrowser] = await measureInTurns(
       ROUNDS,
-      () => inClient('files'),
-      () => inBrowser('files'),
-      () => inClient('calls'),
-      () => inBrowser('calls'),
+      () => callInClient('measureFiles'),
+      () => callInBrowser('measureFiles'),
+      () => callInClient('measureCalls'),
+      () => callInBrowser('measureCalls'),
     );
     return {
-      inClient: { files: files!, call: calls! / CALLS },
-      inBrowser: { files: filesInBrowser!, call: callsInBrowser! / CALLS },
+      inClient: { files: files!, call: calls! / CALL_COUNT },
+      inBrowser: { files: filesInBrowser!, call: callsInBrowser! / CALL_COUNT },
     };
   } finally {
     await client.quit();

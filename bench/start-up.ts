@@ -11,10 +11,10 @@ import { openClient } from './client';
 
 export const LIMIT_MS = 150;
 
-const STARTS = 9;
+const START_COUNT = 9;
 const HOME_PAGE = '/student/home';
 
-type Beat = [time: number, busy: number];
+type Beat = [time: number, busyMs: number];
 
 /** The best of several starts, since other programs can only make one slower. */
 export async function measureStartUp(): Promise<number> {
@@ -23,12 +23,12 @@ export async function measureStartUp(): Promise<number> {
   try {
     // The first start doesn't count, because it fills the client's folders.
     await start(service, folder);
-    const work: number[] = [];
-    for (let count = 0; count < STARTS; count++) {
+    const busyTimesMs: number[] = [];
+    for (let count = 0; count < START_COUNT; count++) {
       const beats = await start(service, folder);
-      work.push(beats.at(-1)![1] - beats[0]![1]);
+      busyTimesMs.push(beats.at(-1)![1] - beats[0]![1]);
     }
-    return Math.min(...work);
+    return Math.min(...busyTimesMs);
   } finally {
     await service.close();
     rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
@@ -43,15 +43,15 @@ async function start(service: Service, folder: string): Promise<Beat[]> {
     NODE_OPTIONS: `--import=${new URL('pulse.mjs', import.meta.url)}`,
     PULSE_FILE: pulseFile,
   });
-  let ready = 0;
+  let readyTime = 0;
   client.process.on('message', message => {
-    if ((message as { announced?: string }).announced === 'APP_READY') ready = Date.now();
+    if ((message as { announced?: string }).announced === 'APP_READY') readyTime = Date.now();
   });
   await client.waitForAnnouncement('APP_INDEXED_LAUNCHED');
   await client.quit();
-  const requestedAt = service.requests.find(({ path }) => path === HOME_PAGE)!.at;
+  const requestTime = service.requests.find(({ path }) => path === HOME_PAGE)!.at;
   const beats: Beat[] = JSON.parse(readFileSync(pulseFile, 'utf8'));
   // Includes the beat before "ready", because the work that this sets off begins in the same turn of the event loop.
-  const first = beats.findLastIndex(([time]) => time <= ready);
-  return beats.slice(first).filter(([time]) => time <= requestedAt);
+  const firstIndex = beats.findLastIndex(([time]) => time <= readyTime);
+  return beats.slice(firstIndex).filter(([time]) => time <= requestTime);
 }

@@ -15,11 +15,11 @@ export interface DrivenOptions {
   args?: string[];
   stdio?: 'inherit' | 'pipe' | 'ignore';
   /** An open file for the client's log. Without it, the log goes where `stdio` says. */
-  log?: number;
+  logDescriptor?: number;
   /** The Node program that runs the client. If it has another name than Node's, the client runs as an installed one. */
   execPath?: string;
   /** The program of an installed client. Its own files must contain `driven.js`. */
-  installed?: string;
+  installedProgram?: string;
 }
 
 export class DrivenClient {
@@ -42,12 +42,12 @@ export class DrivenClient {
     env = process.env,
     args = [],
     stdio = 'pipe',
-    log,
-    installed,
-    execPath = installed,
+    logDescriptor,
+    installedProgram,
+    execPath = installedProgram,
   }: DrivenOptions = {}) {
-    const streams: StdioOptions = ['ignore', log ?? stdio, stdio, 'ipc'];
-    const script = installed ? basename(DRIVEN_CLIENT) : DRIVEN_CLIENT;
+    const streams: StdioOptions = ['ignore', logDescriptor ?? stdio, stdio, 'ipc'];
+    const script = installedProgram ? basename(DRIVEN_CLIENT) : DRIVEN_CLIENT;
     // Without the options of this process: they may load the TypeScript runner, which doubles the time of a start.
     this.process = fork(script, args, { env, stdio: streams, execPath, execArgv: [] });
     this.process.stdout?.on('data', data => (this.output += data));
@@ -61,11 +61,12 @@ export class DrivenClient {
   }
 
   windows = () => this.send('windows');
-  run = (page: number, code: string) => this.send('run', page, code);
-  crash = (page: number) => this.send('crash', page);
+  run = (pageId: number, code: string) => this.send('run', pageId, code);
+  crash = (pageId: number) => this.send('crash', pageId);
   crashBrowser = () => this.send('crashBrowser');
-  close = (window: number) => this.send('close', window);
-  press = (page: number, key: string, ...heldKeys: HeldKey[]) => this.send('press', page, key, ...heldKeys);
+  close = (windowId: number) => this.send('close', windowId);
+  press = (pageId: number, key: string, ...heldKeys: HeldKey[]) =>
+    this.send('press', pageId, key, ...heldKeys);
 
   /** Brings the client into one of the situations of `scenes.ts`. */
   scene<K extends keyof Scenes>(
@@ -76,24 +77,24 @@ export class DrivenClient {
   }
 
   /** `click`, `tap`, `type` and `drag` wait for the element to appear. */
-  async click(page: number, selector: string): Promise<void> {
-    await this.until(page, exists(selector));
-    await this.send('click', page, selector);
+  async click(pageId: number, selector: string): Promise<void> {
+    await this.until(pageId, existsCode(selector));
+    await this.send('click', pageId, selector);
   }
 
-  async tap(page: number, selector: string): Promise<void> {
-    await this.until(page, exists(selector));
-    await this.send('tap', page, selector);
+  async tap(pageId: number, selector: string): Promise<void> {
+    await this.until(pageId, existsCode(selector));
+    await this.send('tap', pageId, selector);
   }
 
-  async type(page: number, selector: string, text: string): Promise<void> {
-    await this.until(page, exists(selector));
-    await this.send('type', page, selector, text);
+  async type(pageId: number, selector: string, text: string): Promise<void> {
+    await this.until(pageId, existsCode(selector));
+    await this.send('type', pageId, selector, text);
   }
 
-  async drag(page: number, selector: string, target: string): Promise<void> {
-    await this.until(page, exists(selector));
-    await this.send('drag', page, selector, target);
+  async drag(pageId: number, selector: string, targetSelector: string): Promise<void> {
+    await this.until(pageId, existsCode(selector));
+    await this.send('drag', pageId, selector, targetSelector);
   }
 
   async quit(): Promise<number | null> {
@@ -104,14 +105,14 @@ export class DrivenClient {
   /** Photographs all visible windows as "<stage>-<id>.png". Windows that close meanwhile are left out. */
   async photograph(folder: string, stage = 'window'): Promise<string[]> {
     await mkdir(folder, { recursive: true });
-    const visible = (await this.windows()).filter(({ isVisible }) => isVisible);
+    const visibleWindows = (await this.windows()).filter(({ isVisible }) => isVisible);
     const files = await Promise.all(
-      visible.map(async ({ id }) => {
+      visibleWindows.map(async ({ id }) => {
         // The client has another working directory.
-        const file = resolve(folder, `${stage}-${id}.png`);
+        const path = resolve(folder, `${stage}-${id}.png`);
         try {
-          await this.send('photograph', id, file);
-          return file;
+          await this.send('photograph', id, path);
+          return path;
         } catch (error) {
           if ((await this.windows()).some(window => window.id === id && window.isVisible)) throw error;
           return undefined;
@@ -122,8 +123,8 @@ export class DrivenClient {
   }
 
   /** The page, of a window or a view, whose address holds the text; waits until it has loaded. */
-  async page(address: string, limit = 15_000): Promise<PageSummary> {
-    return waitFor(`a page with "${address}"`, limit, async () => {
+  async page(address: string, limitMs = 15_000): Promise<PageSummary> {
+    return waitFor(`a page with "${address}"`, limitMs, async () => {
       const windows = await this.windows();
       const pages: PageSummary[] = windows.flatMap(window => [window, ...window.views]);
       return pages.find(({ url, isLoading }) => !isLoading && url.includes(address));
@@ -131,16 +132,16 @@ export class DrivenClient {
   }
 
   /** Waits until the code's result in the page is truthy, and returns it. */
-  until<T = unknown>(page: number, code: string, limit = 15_000): Promise<T> {
+  until<T = unknown>(pageId: number, code: string, limitMs = 15_000): Promise<T> {
     return waitFor(
       `"${code}"`,
-      limit,
-      async () => (await this.run(page, code).catch(() => undefined)) as T | undefined,
+      limitMs,
+      async () => (await this.run(pageId, code).catch(() => undefined)) as T | undefined,
     );
   }
 
-  waitForAnnouncement(name: string, limit = 20_000): Promise<{ name: string; uptimeMs: number }> {
-    return waitFor(`the announcement ${name}`, limit, async () =>
+  waitForAnnouncement(name: string, limitMs = 20_000): Promise<{ name: string; uptimeMs: number }> {
+    return waitFor(`the announcement ${name}`, limitMs, async () =>
       this.announcements.find(announcement => announcement.name === name),
     );
   }
@@ -172,18 +173,18 @@ export class DrivenClient {
 
 export type { WindowSummary };
 
-const exists = (selector: string) => `document.querySelector(${JSON.stringify(selector)}) !== null`;
+const existsCode = (selector: string) => `document.querySelector(${JSON.stringify(selector)}) !== null`;
 
 export async function waitFor<T>(
   description: string,
-  limit: number,
+  limitMs: number,
   check: () => Promise<T | undefined>,
 ): Promise<T> {
-  const end = Date.now() + limit * PATIENCE;
-  while (Date.now() < end) {
+  const endTime = Date.now() + limitMs * PATIENCE;
+  while (Date.now() < endTime) {
     const result = await check();
     if (result) return result;
     await new Promise(resolve => setTimeout(resolve, 50));
   }
-  throw new Error(`waited ${limit * PATIENCE} ms for ${description}`);
+  throw new Error(`waited ${limitMs * PATIENCE} ms for ${description}`);
 }

@@ -32,16 +32,16 @@ const DOUBLE_CLICK = { withinMs: 600, pixels: 20 };
 const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => unknown } = {
   windows: () =>
     windows.all().map(window => ({
-      ...summary(window.page),
+      ...summaryOf(window.page),
       isVisible: window.isVisible(),
       bounds: window.getBounds(),
       views: window.views.map(view => ({
-        ...summary(view.page),
+        ...summaryOf(view.page),
         bounds: view.getBounds(),
         isVisible: view.isVisible(),
       })),
     })),
-  run: (page, code) => pageOf(page).executeJavaScript(code),
+  run: (id, code) => pageOf(id).executeJavaScript(code),
   click: async (id, selector) => {
     const page = pageOf(id);
     const point = await aimAt(page, selector);
@@ -50,7 +50,7 @@ const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => u
   },
   tap: async (id, selector) => {
     const page = pageOf(id);
-    await swipe(page, [await middleOf(page, selector)]);
+    await swipe(page, [await findMiddle(page, selector)]);
   },
   type: async (id, selector, text) => {
     const page = pageOf(id);
@@ -58,25 +58,25 @@ const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => u
     await typeText(page, text);
   },
   press: (id, key, ...heldKeys) => pressKey(pageOf(id), key, ...heldKeys),
-  drag: async (id, selector, target) => {
+  drag: async (id, selector, targetSelector) => {
     const page = pageOf(id);
-    const [from, to] = [await aimAt(page, selector), await middleOf(page, target)];
+    const [from, to] = [await aimAt(page, selector), await findMiddle(page, targetSelector)];
     await drag(page, [from, { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 }, to]);
   },
-  photograph: async (id, file) => {
+  photograph: async (id, path) => {
     const window = windows.byId(id)!;
     await window.whenShown();
     const picture = await window.capture();
-    await writeFile(file, await picture.toPNG());
+    await writeFile(path, await picture.toPNG());
   },
-  crash: page => crash(pageOf(page)),
+  crash: id => crash(pageOf(id)),
   crashBrowser: () => crashBrowser(windows.all()[0]!.page),
   close: id => (windows.byId(id) as ShellWindow | null)?.closeForUser(),
   scene: (name, args) => (scenes[name] as (...args: unknown[]) => unknown)(...args),
   quit: () => application.quit(),
 };
 
-function summary(page: Page): PageSummary {
+function summaryOf(page: Page): PageSummary {
   return { id: page.id, url: page.url, title: page.title, isLoading: page.isLoading };
 }
 
@@ -104,7 +104,7 @@ async function aimAt(page: Page, selector: string): Promise<Point> {
   await page.window?.whenShown();
   const hitTest = `document.querySelector(${JSON.stringify(selector)})?.matches(':hover')`;
   for (let attempt = 1; ; attempt++) {
-    const middle = await middleOf(page, selector);
+    const middle = await findMiddle(page, selector);
     await hover(page, middle);
     if (attempt === MAX_ATTEMPTS || (await page.executeJavaScript(hitTest)) !== false) return middle;
   }
@@ -114,7 +114,7 @@ async function aimAt(page: Page, selector: string): Promise<Point> {
  * Returns the middle of an element once it stands still. On a busy computer an element takes long to slide to its
  * place, and an earlier click would hit something else.
  */
-function middleOf(page: Page, selector: string): Promise<Point> {
+function findMiddle(page: Page, selector: string): Promise<Point> {
   return page.executeJavaScript(`(async () => {
     const find = () => {
       const element = document.querySelector(${JSON.stringify(selector)});
@@ -128,27 +128,27 @@ function middleOf(page: Page, selector: string): Promise<Point> {
       requestAnimationFrame(() => requestAnimationFrame(done));
       setTimeout(done, ${FRAMES_LIMIT_MS});
     });
-    const end = Date.now() + ${MOVEMENT_LIMIT_MS};
-    for (let last = find(); ; ) {
+    const endTime = Date.now() + ${MOVEMENT_LIMIT_MS};
+    for (let lastMiddle = find(); ; ) {
       await twoFrames();
-      const now = find();
-      const distance = Math.hypot(now.x - last.x, now.y - last.y);
+      const middle = find();
+      const distance = Math.hypot(middle.x - lastMiddle.x, middle.y - lastMiddle.y);
       // On a busy computer a movement waits some frames for its start.
       const isAboutToMove = !document.hidden && document.getAnimations().some(animation => animation.pending);
-      if ((distance < ${MAX_SWAY} && !isAboutToMove) || Date.now() > end) return now;
-      last = now;
+      if ((distance < ${MAX_SWAY} && !isAboutToMove) || Date.now() > endTime) return middle;
+      lastMiddle = middle;
     }
   })()`);
 }
 
-const report = (message: Report) => process.send?.(message);
+const sendReport = (message: Report) => process.send?.(message);
 
 process.on('message', async ({ id, name, args }: Command) => {
   try {
     const command = commands[name] as (...args: unknown[]) => unknown;
-    report({ id, result: await command(...args) });
+    sendReport({ id, result: await command(...args) });
   } catch (error) {
-    report({ id, error: String(error) });
+    sendReport({ id, error: String(error) });
   }
 });
 
@@ -159,7 +159,9 @@ if (!process.connected) process.exit();
 process.once('disconnect', () => application.quit());
 
 for (const name of Object.values(IAppGlobalEventEnumV2)) {
-  globalEventHub.on(name, () => report({ announced: name, uptimeMs: Math.round(process.uptime() * 1000) }));
+  globalEventHub.on(name, () =>
+    sendReport({ announced: name, uptimeMs: Math.round(process.uptime() * 1000) }),
+  );
 }
 
 // Must come after the listeners above, because importing the client starts it.

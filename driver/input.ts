@@ -55,7 +55,7 @@ export async function swipe(page: Page, points: Point[]): Promise<void> {
   await whenPainted(page);
   let type: 'touchStart' | 'touchMove' = 'touchStart';
   for (const point of points) {
-    await sendInput(page, 'Input.dispatchTouchEvent', { type, touchPoints: [inWindow(page, point)] });
+    await sendInput(page, 'Input.dispatchTouchEvent', { type, touchPoints: [toWindowPoint(page, point)] });
     await delay(TOUCH_INTERVAL_MS);
     type = 'touchMove';
   }
@@ -70,18 +70,18 @@ export async function typeText(page: Page, text: string): Promise<void> {
   }
 }
 
-const KEYS: Record<string, { code: number; text?: string }> = {
-  Backspace: { code: 8 },
-  Tab: { code: 9 },
-  Enter: { code: 13, text: '\r' },
-  Escape: { code: 27 },
-  ArrowLeft: { code: 37 },
-  ArrowUp: { code: 38 },
-  ArrowRight: { code: 39 },
-  ArrowDown: { code: 40 },
-  Delete: { code: 46 },
-  F5: { code: 116 },
-  F12: { code: 123 },
+const KEYS: Record<string, { virtualKeyCode: number; text?: string }> = {
+  Backspace: { virtualKeyCode: 8 },
+  Tab: { virtualKeyCode: 9 },
+  Enter: { virtualKeyCode: 13, text: '\r' },
+  Escape: { virtualKeyCode: 27 },
+  ArrowLeft: { virtualKeyCode: 37 },
+  ArrowUp: { virtualKeyCode: 38 },
+  ArrowRight: { virtualKeyCode: 39 },
+  ArrowDown: { virtualKeyCode: 40 },
+  Delete: { virtualKeyCode: 46 },
+  F5: { virtualKeyCode: 116 },
+  F12: { virtualKeyCode: 123 },
 };
 
 const MODIFIERS = { alt: 1, control: 2, meta: 4, shift: 8 };
@@ -92,7 +92,7 @@ export async function pressKey(page: Page, name: string, ...heldKeys: HeldKey[])
   const namedKey = KEYS[name];
   const modifiers = heldKeys.reduce((sum, modifier) => sum | MODIFIERS[modifier], 0);
   const text = namedKey ? namedKey.text : heldKeys.length === 0 ? name : undefined;
-  const windowsVirtualKeyCode = namedKey?.code ?? name.toUpperCase().charCodeAt(0);
+  const windowsVirtualKeyCode = namedKey?.virtualKeyCode ?? name.toUpperCase().charCodeAt(0);
   await sendKey(page, {
     key: name,
     code: namedKey ? name : `Key${name.toUpperCase()}`,
@@ -119,8 +119,8 @@ async function whenPainted(page: Page): Promise<void> {
     session?.send('Runtime.evaluate', { expression, awaitPromise: true });
   await waitForPaint(host.session);
   // There is no answer from a page that hangs or can't be seen.
-  const pagePainted = waitForPaint((page as ShellPage).session).catch(() => {});
-  await within(pagePainted, FIRST_PAINT_LIMIT_MS);
+  const whenPagePainted = waitForPaint((page as ShellPage).session).catch(() => {});
+  await within(whenPagePainted, FIRST_PAINT_LIMIT_MS);
 }
 
 async function sendMouse(
@@ -129,10 +129,10 @@ async function sendMouse(
   point: Point,
   options: Partial<Protocol.Input.DispatchMouseEventRequest> = {},
 ): Promise<void> {
-  await sendInput(page, 'Input.dispatchMouseEvent', { type, ...inWindow(page, point), ...options });
+  await sendInput(page, 'Input.dispatchMouseEvent', { type, ...toWindowPoint(page, point), ...options });
 }
 
-function inWindow(page: Page, { x, y }: Point): Point {
+function toWindowPoint(page: Page, { x, y }: Point): Point {
   const { x: left, y: top } = page.window?.views.find(view => view.page === page)?.getBounds() ?? {
     x: 0,
     y: 0,

@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 
-/** The environment of a client that stores everything below `home` and reads the configuration file `config`. */
-export const ownHome = (home: string, config: string): NodeJS.ProcessEnv => ({
+/** The environment of a client that stores everything below `home` and reads the configuration at `configPath`. */
+export const ownHomeEnvironment = (home: string, configPath: string): NodeJS.ProcessEnv => ({
   ...process.env,
   HOME: home,
   USERPROFILE: home,
   XDG_CONFIG_HOME: join(home, '.config'),
   XDG_DATA_HOME: join(home, '.local/share'),
   APPDATA: join(home, 'Roaming'),
-  VELMORA_RUNTIME_CONFIG: config,
+  VELMORA_RUNTIME_CONFIG: configPath,
 });

@@ -19,22 +19,22 @@ export interface WindowSummary extends PageSummary {
 
 export interface Commands {
   windows(): WindowSummary[];
-  run(page: number, code: string): unknown;
+  run(pageId: number, code: string): unknown;
   /** Clicks the middle of the first element that matches. As with a real click, an element above it gets it instead. */
-  click(page: number, selector: string): void;
+  click(pageId: number, selector: string): void;
   /** Does the same with a finger. */
-  tap(page: number, selector: string): void;
-  type(page: number, selector: string, text: string): void;
+  tap(pageId: number, selector: string): void;
+  type(pageId: number, selector: string, text: string): void;
   /** Presses a key such as "Z" or "Enter" for the element that has the focus, with the other keys held. */
-  press(page: number, key: string, ...heldKeys: HeldKey[]): void;
-  /** Drags the first element that matches `selector` to the middle of the first one that matches `target`. */
-  drag(page: number, selector: string, target: string): void;
-  photograph(window: number, file: string): void;
+  press(pageId: number, key: string, ...heldKeys: HeldKey[]): void;
+  /** Drags the first element that matches `selector` to the middle of the first one that matches `targetSelector`. */
+  drag(pageId: number, selector: string, targetSelector: string): void;
+  photograph(windowId: number, path: string): void;
   /** Makes the page's process crash. */
-  crash(page: number): void;
+  crash(pageId: number): void;
   crashBrowser(): void;
   /** Closes a window as the cross of its frame does. */
-  close(window: number): void;
+  close(windowId: number): void;
   scene(name: keyof Scenes, args: unknown[]): unknown;
   quit(): void;
 }

@@ -36,12 +36,12 @@ interface Room {
 
 let room: Room | undefined;
 
-function currentRoom(): Room {
+function getRoom(): Room {
   if (!room) throw new Error('no classroom is open');
   return room;
 }
 
-function homeWindow(): Window {
+function getHomeWindow(): Window {
   const window = windowAdapter.beforeClassMainWindow();
   if (!window) throw new Error('there is no home window');
   return window;
@@ -49,54 +49,54 @@ function homeWindow(): Window {
 
 export const scenes = {
   /** Opens a classroom window in place of the home window, and returns its id. */
-  async openRoom(page: string, query: Record<string, string>): Promise<number> {
+  async openRoom(pagePath: string, query: Record<string, string>): Promise<number> {
     const window = windows.create({ width: 1070, height: 680, frame: false });
     room = { currentWindow: window, browserViewManager: new BrowserViewManager(window) };
     v2ActionManager._bootstrap();
     // Without this the page couldn't be read, because it lies outside the client's folders.
-    network.allowFiles(dirname(page));
-    await loadLocalPage(window.page, page, { query });
-    homeWindow().hide();
+    network.allowFiles(dirname(pagePath));
+    await loadLocalPage(window.page, pagePath, { query });
+    getHomeWindow().hide();
     return window.id;
   },
 
   async closeRoom(): Promise<void> {
-    const { currentWindow, browserViewManager } = currentRoom();
+    const { currentWindow, browserViewManager } = getRoom();
     room = undefined;
     v2ActionManager._destroy();
-    homeWindow().show();
+    getHomeWindow().show();
     await browserViewManager.destroy();
     currentWindow.destroy();
   },
 
   async createView(options: BrowserViewOptions): Promise<BrowserViewInfo> {
-    const view = currentRoom().browserViewManager.createBrowserView(options);
+    const view = getRoom().browserViewManager.createBrowserView(options);
     if ('errMsg' in view) throw view.errMsg;
     const page = windows.pageById(view.id);
     if (page?.isLoading) await new Promise<void>(resolve => page.once('did-finish-load', resolve));
     return view;
   },
 
-  raiseView: (view: string) => currentRoom().browserViewManager.setTopBrowserView(view),
-  lowerView: (view: string) => currentRoom().browserViewManager.setBottomBrowserView(view),
-  hideView: (view: ViewIdentifier) => currentRoom().browserViewManager.hideOneBrowserView(view),
-  destroyView: (view: ViewIdentifier) => currentRoom().browserViewManager.destroyBrowserView(view),
+  raiseView: (viewName: string) => getRoom().browserViewManager.setTopBrowserView(viewName),
+  lowerView: (viewName: string) => getRoom().browserViewManager.setBottomBrowserView(viewName),
+  hideView: (view: ViewIdentifier) => getRoom().browserViewManager.hideOneBrowserView(view),
+  destroyView: (view: ViewIdentifier) => getRoom().browserViewManager.destroyBrowserView(view),
 
-  dialog: (options: DialogOptions) => modal.create(requester(), options, currentRoom()),
-  closeDialog: (id: number) => modal.destroy(requester(), id),
-  toast: (options: ToastOptions) => toast.create(requester(), options, currentRoom()),
+  dialog: (options: DialogOptions) => modal.create(createRequester(), options, getRoom()),
+  closeDialog: (id: number) => modal.destroy(createRequester(), id),
+  toast: (options: ToastOptions) => toast.create(createRequester(), options, getRoom()),
 
   /** Opens a page in the home window, in place of the home page. */
-  showPage: (address: string) => homeWindow().page.loadURL(address),
+  showPage: (address: string) => getHomeWindow().page.loadURL(address),
 
   /** Registers a courseware package, whose container opens over the home page at its first signal. */
   async registerCourse(course: Pick<ContainerConfig, 'containerName' | 'sourceType' | 'rootPath'>) {
     const location = { x: 0, y: 0, width: 0, height: 0 };
-    await register.registerContainerConfig([{ ...course, location, hostWindow: overHomePage }]);
-    dispatcher._bootstrap(register);
+    await containerRegister.registerContainerConfig([{ ...course, location, hostWindow: homePageAdaptor }]);
+    containerDispatcher._bootstrap(containerRegister);
   },
 
-  signal: (signals: ClassSignal[]) => dispatcher._handleSignalDispatch(signals),
+  signal: (signals: ClassSignal[]) => containerDispatcher._handleSignalDispatch(signals),
 
   /** Collects garbage in the main process and in all pages: the memory that is left is in use. */
   async collectGarbage(): Promise<void> {
@@ -109,22 +109,22 @@ export const scenes = {
   async download(url: string, folder: string, digest: string): Promise<void> {
     await new Downloader(url, folder, { fileName: 'download.zip', override: true, digest }).start();
   },
-  unpack: (zip: string, folder: string) => unpackPackage(zip, folder),
+  unpack: (zipPath: string, folder: string) => unpackPackage(zipPath, folder),
 };
 
 export type Scenes = typeof scenes;
 
-function requester() {
-  const { currentWindow: window } = currentRoom();
+function createRequester() {
+  const { currentWindow: window } = getRoom();
   return { page: window.page, window };
 }
 
-const register = new ContainerRegister();
-const dispatcher = new ContainerDispatcher();
+const containerRegister = new ContainerRegister();
+const containerDispatcher = new ContainerDispatcher();
 
-const overHomePage: HostWindowAdaptor = {
+const homePageAdaptor: HostWindowAdaptor = {
   async load({ name, url, urlSearch }) {
-    const { width, height } = homeWindow().getContentSize();
+    const { width, height } = getHomeWindow().getContentSize();
     const bounds = { ...BVInitBounds, width, height: height - BVInitBounds.y };
     const view = await beforeClassBvManager.createBrowserView(
       { bridge: bridgeScript('containerTestMain') },

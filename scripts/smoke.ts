@@ -16,7 +16,7 @@ import { join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { DrivenClient } from '../driver/client';
-import { ownHome } from '../driver/own-home';
+import { ownHomeEnvironment } from '../driver/own-home';
 import { PATIENCE } from '../driver/patience';
 import { isOnInternet } from '../service/public-hosts';
 import { engineVersion } from '../src/shell/application/engine-version';
@@ -63,7 +63,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () =>
 // Headless, pages obey their content policies. On a display, the client has the setting with which it ships.
 const service = await startStandIn(join(out, 'runtime.json'), { pagePolicies: onDisplay ? 0 : 1 });
 const env = {
-  ...ownHome(home, join(out, 'runtime.json')),
+  ...ownHomeEnvironment(home, join(out, 'runtime.json')),
   ...(onDisplay ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
 };
 

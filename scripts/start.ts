@@ -32,18 +32,18 @@ The teacher's page is ${service.origin}/teacher/`);
 
 // The client logs hundreds of lines as it starts, which would scroll the addresses away. Errors still appear here.
 mkdirSync(out, { recursive: true });
-const log = openSync(logFile, 'w');
+const logDescriptor = openSync(logFile, 'w');
 console.log(`The client's log is in ${relative('', logFile)}`);
 
 if (isVisible) {
   const client = spawn(process.execPath, [join(APP_ROOT, 'main.js'), ...process.argv.slice(2)], {
     env,
-    stdio: ['inherit', log, 'inherit'],
+    stdio: ['inherit', logDescriptor, 'inherit'],
   });
   client.once('exit', code => process.exit(code ?? 0));
 } else {
   console.log(`No display was found. Pictures of the client's windows are in ${relative('', out)}/`);
-  const client = new DrivenClient({ env, args: process.argv.slice(2), stdio: 'inherit', log });
+  const client = new DrivenClient({ env, args: process.argv.slice(2), stdio: 'inherit', logDescriptor });
   const timer = setInterval(() => client.photograph(out).catch(() => {}), PHOTOGRAPH_EVERY_MS);
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => client.quit());
   const code = await client.ended;

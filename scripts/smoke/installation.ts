@@ -52,11 +52,11 @@ export class Installation {
   }
 
   start(env: NodeJS.ProcessEnv): DrivenClient {
-    const installed = join(this.program, isWindows ? `${PRODUCT}.exe` : PRODUCT.toLowerCase());
+    const installedProgram = join(this.program, isWindows ? `${PRODUCT}.exe` : PRODUCT.toLowerCase());
     const local = join(this.folder, 'Local');
     const folders = { XDG_CONFIG_HOME: local, APPDATA: join(this.folder, 'Roaming'), LOCALAPPDATA: local };
     return new DrivenClient({
-      installed,
+      installedProgram,
       env: { ...env, ...folders, ...trustedBySystem(), VELMORA_RUNTIME_CONFIG: '' },
     });
   }
