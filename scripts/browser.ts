@@ -28,9 +28,9 @@ async function installChrome(): Promise<boolean> {
   try {
     const response = await fetch(CHROME_URL);
     if (!response.ok) throw new Error(`the server answered ${response.status}`);
-    const file = join(folder, 'chrome.deb');
-    writeFileSync(file, new Uint8Array(await response.arrayBuffer()));
-    return installWithApt(file);
+    const packagePath = join(folder, 'chrome.deb');
+    writeFileSync(packagePath, new Uint8Array(await response.arrayBuffer()));
+    return installWithApt(packagePath);
   } catch (error) {
     console.error('It could not be downloaded:', error);
     return false;

@@ -10,14 +10,14 @@ import * as esbuild from 'esbuild';
 import * as vite from 'vite';
 import { COMMON_PLACE, FIXED_NAMES, PLACES } from '../pages/places';
 import { CommonUIConfig } from '../pages/room/vocabulary/overlays';
-import { LICENCES, licencesOf } from './licences';
-import { addHostingFiles, PAGE_SDK } from './page-hosting';
+import { LICENCES_FILE, readLicences } from './licences';
+import { addHostingFiles, PAGE_SDK_PATH } from './page-hosting';
 import { buildSdks, bundleSdk } from './sdks';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 export const APP_ROOT = join(root, 'build/app');
 
-const forNode: esbuild.BuildOptions = {
+const nodeBuildOptions: esbuild.BuildOptions = {
   platform: 'node',
   target: 'node20',
   format: 'esm',
@@ -35,37 +35,37 @@ const forNode: esbuild.BuildOptions = {
 export async function build({ withDriver = false } = {}): Promise<void> {
   const startTime = Date.now();
   // Built in a folder beside and then moved into place, so that a client that is started meanwhile is complete.
-  const target = `${APP_ROOT}-${process.pid}`;
-  await mkdir(target, { recursive: true });
-  const bundled = Promise.all([
-    buildMainProcess(target, withDriver),
-    buildBridgeScripts(target),
-    buildClientPages(target),
+  const targetFolder = `${APP_ROOT}-${process.pid}`;
+  await mkdir(targetFolder, { recursive: true });
+  const bundling = Promise.all([
+    buildMainProcess(targetFolder, withDriver),
+    buildBridgeScripts(targetFolder),
+    buildClientPages(targetFolder),
   ]);
-  await Promise.all([bundled, copyStaticFiles(target)]);
-  await writeFile(join(target, LICENCES), await licencesOf((await bundled).flat()));
-  await moveIntoPlace(target);
+  await Promise.all([bundling, copyStaticFiles(targetFolder)]);
+  await writeFile(join(targetFolder, LICENCES_FILE), await readLicences((await bundling).flat()));
+  await moveIntoPlace(targetFolder);
   console.log(`Built in ${Date.now() - startTime} ms.`);
 }
 
 /** Replaces the folder's contents, not the folder: a running client and its helpers have it as working directory. */
-async function moveIntoPlace(built: string): Promise<void> {
+async function moveIntoPlace(builtFolder: string): Promise<void> {
   await mkdir(APP_ROOT, { recursive: true });
-  const names = await readdir(built);
+  const names = await readdir(builtFolder);
   const oldNames = (await readdir(APP_ROOT)).filter(name => !names.includes(name));
   for (const name of oldNames) await rm(join(APP_ROOT, name), { recursive: true, force: true });
-  for (const name of names) await replace(join(APP_ROOT, name), join(built, name));
-  await rm(built, { recursive: true });
+  for (const name of names) await replaceEntry(join(APP_ROOT, name), join(builtFolder, name));
+  await rm(builtFolder, { recursive: true });
 }
 
-async function replace(target: string, source: string): Promise<void> {
-  await rm(target, { recursive: true, force: true });
+async function replaceEntry(targetPath: string, sourcePath: string): Promise<void> {
+  await rm(targetPath, { recursive: true, force: true });
   try {
-    await rename(source, target);
+    await rename(sourcePath, targetPath);
   } catch (error) {
     // Another build has put its own folder here since the removal.
     if ((error as NodeJS.ErrnoException).code !== 'ENOTEMPTY') throw error;
-    await replace(target, source);
+    await replaceEntry(targetPath, sourcePath);
   }
 }
 
@@ -95,29 +95,29 @@ const quickHttp: esbuild.Plugin = {
   },
 };
 
-async function buildMainProcess(target: string, withDriver: boolean): Promise<string[]> {
-  const children = (await filesOf('src', /\/child\.ts$/)).map(path => [
+async function buildMainProcess(targetFolder: string, withDriver: boolean): Promise<string[]> {
+  const childEntries = (await findFiles('src', /\/child\.ts$/)).map(path => [
     `child/${basename(dirname(path))}`,
     path,
   ]);
   return bundle({
-    ...forNode,
+    ...nodeBuildOptions,
     entryPoints: Object.fromEntries([
       ['main', 'app/main.ts'],
       ...(withDriver ? [['driven', 'driver/driven.ts']] : []),
-      ...children,
+      ...childEntries,
     ]),
     plugins: [quickHttp],
     splitting: true,
     chunkNames: 'parts/[name]-[hash]',
-    outdir: target,
+    outdir: targetFolder,
   });
 }
 
-async function buildBridgeScripts(target: string): Promise<string[]> {
+async function buildBridgeScripts(targetFolder: string): Promise<string[]> {
   return bundle({
-    entryPoints: await filesOf('src/bridge/scripts', /scripts\/[^./]+\.ts$/),
-    outdir: join(target, 'bridge-scripts'),
+    entryPoints: await findFiles('src/bridge/scripts', /scripts\/[^./]+\.ts$/),
+    outdir: join(targetFolder, 'bridge-scripts'),
     platform: 'browser',
     target: 'chrome100',
     format: 'iife',
@@ -125,26 +125,29 @@ async function buildBridgeScripts(target: string): Promise<string[]> {
 }
 
 /** Builds the client's pages. Folders in `PLACES` are built separately, so that each has all that it needs. */
-async function buildClientPages(target: string): Promise<string[]> {
-  const allPages = await filesOf('pages', /\.html$/);
+async function buildClientPages(targetFolder: string): Promise<string[]> {
+  const allPages = await findFiles('pages', /\.html$/);
   const isIn = (folder: string) => (path: string) => path.startsWith(`pages/${folder}/`);
   const separateFolders = Object.keys(PLACES);
   const otherPages = allPages.filter(path => !separateFolders.some(folder => isIn(folder)(path)));
-  const bundled = await Promise.all([
-    buildPages('pages', otherPages, join(target, COMMON_PLACE)),
+  const sourceFiles = await Promise.all([
+    buildPages('pages', otherPages, join(targetFolder, COMMON_PLACE)),
     ...separateFolders.map(folder =>
-      buildPages(`pages/${folder}`, allPages.filter(isIn(folder)), join(target, PLACES[folder]!)),
+      buildPages(`pages/${folder}`, allPages.filter(isIn(folder)), join(targetFolder, PLACES[folder]!)),
     ),
   ]);
   for (const [folder, name] of Object.entries(FIXED_NAMES)) {
-    await rename(join(target, COMMON_PLACE, folder), join(target, COMMON_PLACE, name));
+    await rename(join(targetFolder, COMMON_PLACE, folder), join(targetFolder, COMMON_PLACE, name));
   }
   // A classroom page compares these versions with those of the overlays that are online.
-  await writeFile(join(target, PLACES['overlays/live']!, 'config.json'), JSON.stringify(CommonUIConfig));
-  const offlineHome = join(target, PLACES['offline-home']!);
-  const { metafile } = await bundleSdk('older-page', 'iife', join(offlineHome, PAGE_SDK));
+  await writeFile(
+    join(targetFolder, PLACES['overlays/live']!, 'config.json'),
+    JSON.stringify(CommonUIConfig),
+  );
+  const offlineHome = join(targetFolder, PLACES['offline-home']!);
+  const { metafile } = await bundleSdk('older-page', 'iife', join(offlineHome, PAGE_SDK_PATH));
   await addHostingFiles(offlineHome);
-  return [...bundled.flat(), ...Object.keys(metafile.inputs)];
+  return [...sourceFiles.flat(), ...Object.keys(metafile.inputs)];
 }
 
 /**
@@ -160,7 +163,7 @@ const componentIdGenerator = (
 ) => hash(source);
 
 /** Leaves out comments. One before a component's first element would be a second root, and take its classes away. */
-const template = { compilerOptions: { comments: false } };
+const templateOptions = { compilerOptions: { comments: false } };
 
 /** Runs the code that describes an animation while pages are built, so that pages contain only the finished data. */
 const drawnAnimations: vite.Plugin = {
@@ -174,20 +177,20 @@ const drawnAnimations: vite.Plugin = {
   },
 };
 
-export async function buildPages(folder: string, input: string[], outDir: string): Promise<string[]> {
+export async function buildPages(folder: string, pagePaths: string[], outDir: string): Promise<string[]> {
   const { output } = (await vite.build({
     root: join(root, folder),
     // Pages are opened from several addresses, the disk among them.
     base: './',
     configFile: false,
-    plugins: [drawnAnimations, vue({ features: { componentIdGenerator }, template })],
+    plugins: [drawnAnimations, vue({ features: { componentIdGenerator }, template: templateOptions })],
     logLevel: 'warn',
     build: {
       outDir,
       emptyOutDir: false,
       target: 'chrome100',
       rolldownOptions: {
-        input: input.map(path => join(root, path)),
+        input: pagePaths.map(path => join(root, path)),
         checks: { pluginTimings: false, eval: false },
       },
     },
@@ -195,17 +198,17 @@ export async function buildPages(folder: string, input: string[], outDir: string
   return output.flatMap(file => (file.type === 'chunk' ? file.moduleIds : file.originalFileNames));
 }
 
-async function copyStaticFiles(target: string): Promise<void> {
+async function copyStaticFiles(targetFolder: string): Promise<void> {
   for (const folder of ['static', 'config']) {
-    await cp(join(root, folder), join(target, folder), { recursive: true });
+    await cp(join(root, folder), join(targetFolder, folder), { recursive: true });
   }
   // Otherwise Node would use the nearest package.json above: an installed client lies in the user's folder, which may
   // have one.
-  await writeFile(join(target, 'package.json'), JSON.stringify({ type: 'module' }));
+  await writeFile(join(targetFolder, 'package.json'), JSON.stringify({ type: 'module' }));
 }
 
 /** Paths from the project's root, of the files below `folder` whose path matches. */
-export async function filesOf(folder: string, pattern: RegExp): Promise<string[]> {
+export async function findFiles(folder: string, pattern: RegExp): Promise<string[]> {
   const paths = await readdir(join(root, folder), { recursive: true });
   return paths
     .map(path => `${folder}/${path.replaceAll('\\', '/')}`)

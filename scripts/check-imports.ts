@@ -66,9 +66,9 @@ const REPLACEMENTS: Readonly<Record<string, string>> = {
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const files = (
-  await Promise.all(['src', 'app', ...Object.keys(OUTSIDE_MAIN_PROCESS)].map(sourceFiles))
+  await Promise.all(['src', 'app', ...Object.keys(OUTSIDE_MAIN_PROCESS)].map(findSourceFiles))
 ).flat();
-const faults = (await Promise.all(files.map(faultsOf))).flat();
+const faults = (await Promise.all(files.map(findFaults))).flat();
 
 console.log(
   faults.length === 0
@@ -77,14 +77,14 @@ console.log(
 );
 process.exitCode = faults.length === 0 ? 0 : 1;
 
-async function sourceFiles(folder: string): Promise<string[]> {
+async function findSourceFiles(folder: string): Promise<string[]> {
   const paths = await readdir(join(root, folder), { recursive: true }).catch(() => []);
   return paths
     .filter(path => /\.(ts|vue)$/.test(path) && !path.endsWith('.test.ts'))
     .map(path => withSlashes(join(folder, path)));
 }
 
-async function faultsOf(file: string): Promise<string[]> {
+async function findFaults(file: string): Promise<string[]> {
   const text = await readFile(join(root, file), 'utf8');
   const imports = [...text.matchAll(/(?:from|import)\s*\(?\s*'(\.[^']*)'/g)].map(match => match[1]!);
   return imports

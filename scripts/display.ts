@@ -12,7 +12,7 @@ export interface MemoryDisplay {
   close(): void;
 }
 
-const DESKTOP_SETTINGS = '/etc/xdg/openbox/rc.xml';
+const DESKTOP_SETTINGS_PATH = '/etc/xdg/openbox/rc.xml';
 const TASK_BAR_HEIGHT = 40;
 
 export function ensureDisplayPrograms(): void {
@@ -29,14 +29,14 @@ export async function openDisplay(size = '1920x1080'): Promise<MemoryDisplay> {
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
-  const name = `:${await firstLine(server)}`;
+  const name = `:${await readFirstLine(server)}`;
   // Moves the display's own mouse pointer into a corner. In the middle it would hover over each new window, and disturb
   // the clicks of the driver.
   spawnSync('xdotool', ['mousemove', ...size.split('x')], { env: { ...process.env, DISPLAY: name } });
   const folder = mkdtempSync(join(tmpdir(), 'velmora-display-'));
-  const settings = join(folder, 'desktop.xml');
-  writeFileSync(settings, withTaskBar(readFileSync(DESKTOP_SETTINGS, 'utf8')));
-  const manager = spawn('openbox', ['--config-file', settings], {
+  const settingsPath = join(folder, 'desktop.xml');
+  writeFileSync(settingsPath, addTaskBar(readFileSync(DESKTOP_SETTINGS_PATH, 'utf8')));
+  const manager = spawn('openbox', ['--config-file', settingsPath], {
     env: { ...process.env, DISPLAY: name },
     stdio: 'ignore',
   });
@@ -50,10 +50,10 @@ export async function openDisplay(size = '1920x1080'): Promise<MemoryDisplay> {
 }
 
 /** Keeps the place of a task bar free, because families' desktops have one, and rooms open in another way there. */
-const withTaskBar = (settings: string): string =>
+const addTaskBar = (settings: string): string =>
   settings.replace('<bottom>0</bottom>', `<bottom>${TASK_BAR_HEIGHT}</bottom>`);
 
-function firstLine(server: ChildProcess): Promise<string> {
+function readFirstLine(server: ChildProcess): Promise<string> {
   return new Promise((resolve, reject) => {
     server.once('error', reject);
     server.once('exit', code => reject(new Error(`the display did not open, Xvfb ended with ${code}`)));

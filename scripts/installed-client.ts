@@ -8,53 +8,53 @@ import type { RuntimeConfig } from '../src/config';
 import { CONFIG_PATH, resourceFiles } from '../src/update/hot/resources';
 import { signManifest } from '../src/update/signature';
 import { makeProgram, type System } from './installed-program';
-import { testedNode } from './shipped-node';
+import { findTestedNode } from './shipped-node';
 import { zipOf } from './zip';
 
 /**
- * Lays the client as an installed program into `folder`. `appRoot` is the folder of the built client. `node` is the
- * path of a Node program to use in place of the one that ships.
+ * Lays the client as an installed program into `folder`. `appRoot` is the folder of the built client. With
+ * `nodePath`, it gets that Node program in place of the one that ships.
  */
 export async function packageClient(
   system: System,
   folder: string,
   appRoot: string,
-  node?: string,
+  nodePath?: string,
 ): Promise<void> {
-  const { archive, config } = resourceFiles(join(folder, 'resources'));
+  const { archive: archivePath, config: configPath } = resourceFiles(join(folder, 'resources'));
   await rm(folder, { recursive: true, force: true });
-  await mkdir(dirname(archive), { recursive: true });
-  await archiveClient(archive, appRoot);
-  await cp(join(appRoot, CONFIG_PATH), config);
-  await makeProgram(system, folder, await configOf(appRoot), node);
+  await mkdir(dirname(archivePath), { recursive: true });
+  await archiveClient(archivePath, appRoot);
+  await cp(join(appRoot, CONFIG_PATH), configPath);
+  await makeProgram(system, folder, await readConfig(appRoot), nodePath);
 }
 
 /** Makes an installed client for this computer, for scripts and tests. */
 export async function packageForHere(folder: string, appRoot: string): Promise<void> {
   const system = process.platform === 'win32' ? 'windows' : 'linux';
-  await packageClient(system, folder, appRoot, testedNode());
+  await packageClient(system, folder, appRoot, findTestedNode());
 }
 
 /** Makes the zip file that the service offers as a hot update. With a private key, it is signed. */
 export async function updateBundle(appRoot: string, key?: KeyObject): Promise<Buffer> {
-  const archive = join(await mkdtemp(join(tmpdir(), 'velmora-bundle-')), 'asar');
-  await archiveClient(archive, appRoot);
-  const header = checkArchive(archive);
+  const archivePath = join(await mkdtemp(join(tmpdir(), 'velmora-bundle-')), 'asar');
+  await archiveClient(archivePath, appRoot);
+  const header = checkArchive(archivePath);
   const [md5, sha256] = ['md5', 'sha256'].map(algorithm =>
     createHash(algorithm).update(header).digest('hex'),
   );
-  const { appVersionCode, appVersion } = await configOf(appRoot);
+  const { appVersionCode, appVersion } = await readConfig(appRoot);
   const manifest = { md5, sha256, appVersionCode, appVersion };
   const files = {
-    'updateDir/asar': await readFile(archive),
+    'updateDir/asar': await readFile(archivePath),
     'updateDir/update.json': JSON.stringify(key ? signManifest(manifest, key) : manifest),
   };
-  await rm(dirname(archive), { recursive: true });
+  await rm(dirname(archivePath), { recursive: true });
   return zipOf(files);
 }
 
-async function archiveClient(archive: string, appRoot: string): Promise<void> {
-  await writeArchive(archive, appRoot, await shippedFiles(appRoot));
+async function archiveClient(archivePath: string, appRoot: string): Promise<void> {
+  await writeArchive(archivePath, appRoot, await shippedFiles(appRoot));
 }
 
 /**
@@ -68,6 +68,6 @@ export async function shippedFiles(appRoot: string): Promise<string[]> {
   return paths.map(path => path.replaceAll('\\', '/')).sort();
 }
 
-async function configOf(appRoot: string): Promise<RuntimeConfig> {
+async function readConfig(appRoot: string): Promise<RuntimeConfig> {
   return JSON.parse(await readFile(join(appRoot, CONFIG_PATH), 'utf8'));
 }

@@ -11,7 +11,7 @@ import * as esbuild from 'esbuild';
 import { Data, NtExecutable, NtExecutableResource, Resource } from 'resedit';
 import type { RuntimeConfig } from '../src/config';
 import { PRODUCT } from '../src/shell/engine/product';
-import { nodeForHere, shippedNode } from './shipped-node';
+import { fetchShippedNode, findNodeForHere } from './shipped-node';
 
 /** Node looks for a start script under this name, but only if the fuse, a text in its program, is followed by ":1". */
 const SCRIPT_NAME = 'NODE_SEA_BLOB';
@@ -23,27 +23,36 @@ const ENGLISH = 1033;
 const root = fileURLToPath(new URL('..', import.meta.url));
 
 const SYSTEMS = {
-  linux: { node: 'linux-x64', make: linuxProgram },
-  windows: { node: 'win-x64', make: windowsProgram },
+  linux: { nodePackage: 'linux-x64', make: makeLinuxProgram },
+  windows: { nodePackage: 'win-x64', make: makeWindowsProgram },
 };
 export type System = keyof typeof SYSTEMS;
 export const systems = Object.keys(SYSTEMS) as System[];
 
-/** Makes an installed client's program in `folder` from the Node program `node`, or else from the one that ships. */
+/** Makes an installed client's program in `folder` from the Node program at `nodePath`, or else from the one that ships. */
 export async function makeProgram(
   system: System,
   folder: string,
   config: RuntimeConfig,
-  node?: string,
+  nodePath?: string,
 ): Promise<void> {
   const tempFolder = await mkdtemp(join(tmpdir(), 'velmora-program-'));
-  const script = await startScript(tempFolder, config, node ?? nodeForHere());
-  await SYSTEMS[system].make(folder, node ?? shippedNode(SYSTEMS[system].node), script, config);
+  const scriptPath = await buildStartScript(tempFolder, config, nodePath ?? findNodeForHere());
+  await SYSTEMS[system].make(
+    folder,
+    nodePath ?? fetchShippedNode(SYSTEMS[system].nodePackage),
+    scriptPath,
+    config,
+  );
   await rm(tempFolder, { recursive: true });
 }
 
 /** `app/installed.ts` in the form in which Node takes a script into its program. Each version has a form of its own. */
-async function startScript(tempFolder: string, { appName }: RuntimeConfig, node: string): Promise<string> {
+async function buildStartScript(
+  tempFolder: string,
+  { appName }: RuntimeConfig,
+  nodePath: string,
+): Promise<string> {
   const pathOf = (name: string) => join(tempFolder, name);
   await esbuild.build({
     entryPoints: [join(root, 'app/installed.ts')],
@@ -62,26 +71,26 @@ async function startScript(tempFolder: string, { appName }: RuntimeConfig, node:
     disableExperimentalSEAWarning: true,
   };
   await writeFile(pathOf('start.json'), JSON.stringify(settings));
-  execFileSync(node, ['--experimental-sea-config', pathOf('start.json')], { stdio: 'ignore' });
+  execFileSync(nodePath, ['--experimental-sea-config', pathOf('start.json')], { stdio: 'ignore' });
   return pathOf('start');
 }
 
-async function linuxProgram(folder: string, node: string, script: string): Promise<void> {
-  const program = join(folder, PRODUCT.toLowerCase());
-  await copyFile(node, program);
-  await chmod(program, 0o755);
-  const injector = join(root, 'node_modules/postject/dist/cli.js');
-  const args = [injector, program, SCRIPT_NAME, script, '--sentinel-fuse', FUSE];
+async function makeLinuxProgram(folder: string, nodePath: string, scriptPath: string): Promise<void> {
+  const programPath = join(folder, PRODUCT.toLowerCase());
+  await copyFile(nodePath, programPath);
+  await chmod(programPath, 0o755);
+  const injectorPath = join(root, 'node_modules/postject/dist/cli.js');
+  const args = [injectorPath, programPath, SCRIPT_NAME, scriptPath, '--sentinel-fuse', FUSE];
   execFileSync(process.execPath, args, { stdio: 'ignore' });
 }
 
-async function windowsProgram(
+async function makeWindowsProgram(
   folder: string,
   nodePath: string,
-  script: string,
+  scriptPath: string,
   config: RuntimeConfig,
 ): Promise<void> {
-  const path = join(folder, `${PRODUCT}.exe`);
+  const programPath = join(folder, `${PRODUCT}.exe`);
   const node = await readFile(nodePath);
   node.write('1', node.indexOf(`${FUSE}:0`) + FUSE.length + 1);
   // Node's own signature isn't valid for the changed program.
@@ -89,12 +98,12 @@ async function windowsProgram(
   program.newHeader.optionalHeader.subsystem = GUI_SUBSYSTEM;
   const resources = NtExecutableResource.from(program);
   await describeProgram(resources.entries, config);
-  const bin = new Uint8Array(await readFile(script)).buffer;
+  const bin = new Uint8Array(await readFile(scriptPath)).buffer;
   resources.entries.push({ type: 10, id: SCRIPT_NAME, lang: ENGLISH, codepage: 0, bin });
   resources.outputResource(program);
-  await writeFile(path, new Uint8Array(program.generate()));
-  const library = join(root, 'node_modules/koffi/build/koffi/win32_x64/koffi.node');
-  await copyFile(library, join(folder, 'resources/koffi.node'));
+  await writeFile(programPath, new Uint8Array(program.generate()));
+  const libraryPath = join(root, 'node_modules/koffi/build/koffi/win32_x64/koffi.node');
+  await copyFile(libraryPath, join(folder, 'resources/koffi.node'));
 }
 
 /** Sets the icon, the names and the version that Windows shows for the program. */
@@ -103,7 +112,7 @@ async function describeProgram(
   { appVersion, appVersionCode }: RuntimeConfig,
 ): Promise<void> {
   const picture = await readFile(join(root, 'static/icon.png'));
-  const icon = Data.IconFile.from(iconFile(picture)).icons.map(({ data }) => data);
+  const icon = Data.IconFile.from(createIconFile(picture)).icons.map(({ data }) => data);
   Resource.IconGroupEntry.replaceIconsForResource(entries, 1, ENGLISH, icon);
   const [version] = Resource.VersionInfo.fromEntries(entries);
   const names = ['FileDescription', 'ProductName', 'InternalName', 'CompanyName', 'LegalCopyright'];
@@ -119,7 +128,7 @@ async function describeProgram(
 }
 
 /** An ICO file with one image of 256 × 256 pixels. The format writes this size as 0. */
-function iconFile(picture: Buffer): Buffer {
+function createIconFile(picture: Buffer): Buffer {
   const header = Buffer.alloc(22);
   [0, 1, 1].forEach((value, index) => void header.writeUInt16LE(value, 2 * index));
   header.writeUInt16LE(1, 10);

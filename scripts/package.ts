@@ -12,22 +12,22 @@ import { CONFIG_PATH } from '../src/update/hot/resources';
 import { APP_ROOT, build } from './build';
 import { packageClient, updateBundle } from './installed-client';
 import { type System, systems } from './installed-program';
-import { LICENCES, licencesOf } from './licences';
-import { licenceOfNode } from './shipped-node';
-import { signingKey } from './sign';
+import { LICENCES_FILE, readLicences } from './licences';
+import { fetchNodeLicence } from './shipped-node';
+import { readSigningKey } from './sign';
 
-const out = fileURLToPath(new URL('../out/package', import.meta.url));
+const outFolder = fileURLToPath(new URL('../out/package', import.meta.url));
 const args = process.argv.slice(2);
 const isKeyOptional = args.includes('--without-key');
 const requestedSystems = args.filter(arg => arg !== '--without-key') as System[];
-const unknown = requestedSystems.find(system => !systems.includes(system));
-if (unknown !== undefined) {
-  console.error(`There is no package for "${unknown}", only for ${systems.join(' and ')}.`);
+const unknownSystem = requestedSystems.find(system => !systems.includes(system));
+if (unknownSystem !== undefined) {
+  console.error(`There is no package for "${unknownSystem}", only for ${systems.join(' and ')}.`);
   process.exit(1);
 }
 const config = JSON.parse(await readFile(CONFIG_PATH, 'utf8'));
-const key = await signingKey(config);
-if (!key && !isKeyOptional) {
+const signingKey = await readSigningKey(config);
+if (!signingKey && !isKeyOptional) {
   console.error(`runtime.json has no key for updates, so these clients would run updates that nobody has signed.
 "Make a key" in OPERATING.md tells how to get one. For a trial, run "npm run package -- --without-key".`);
   process.exit(1);
@@ -35,13 +35,16 @@ if (!key && !isKeyOptional) {
 
 await build();
 const licences = await Promise.all([
-  ...[join(APP_ROOT, LICENCES), licenceOfNode()].map(path => readFile(path, 'utf8')),
-  licencesOf(['node_modules/koffi']),
+  ...[join(APP_ROOT, LICENCES_FILE), fetchNodeLicence()].map(path => readFile(path, 'utf8')),
+  readLicences(['node_modules/koffi']),
 ]);
 for (const system of requestedSystems.length > 0 ? requestedSystems : systems) {
-  await packageClient(system, join(out, system), APP_ROOT);
-  await writeFile(join(out, system, LICENCES), licences.join('\n\n\n'));
-  console.log(`The client for ${system} lies in ${join(out, system)}.`);
+  await packageClient(system, join(outFolder, system), APP_ROOT);
+  await writeFile(join(outFolder, system, LICENCES_FILE), licences.join('\n\n\n'));
+  console.log(`The client for ${system} lies in ${join(outFolder, system)}.`);
 }
-// Clients count how often a file has failed by its name.
-await writeFile(join(out, `update-${config.appVersionCode}.zip`), await updateBundle(APP_ROOT, key));
+// The version is part of the file's name, because clients count failures by that name.
+await writeFile(
+  join(outFolder, `update-${config.appVersionCode}.zip`),
+  await updateBundle(APP_ROOT, signingKey),
+);

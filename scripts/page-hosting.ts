@@ -10,25 +10,25 @@ import * as esbuild from 'esbuild';
 import mime from 'mime';
 
 /** Where the page has its SDK. The twin loads it from the platform. */
-export const PAGE_SDK = 'js/qel-page-sdk.js';
+export const PAGE_SDK_PATH = 'js/qel-page-sdk.js';
 const { VITE_PAGE_SDK = 'https://static.velmora.example/qel-page-sdk/0.0.21-beta.1/qel-page-sdk.js' } =
   process.env;
 
 /** `folder` has the built page, and the name of its module. */
 export async function addHostingFiles(folder: string): Promise<void> {
   const module = basename(folder);
-  const page = await readFile(join(folder, 'index.html'), 'utf8');
-  const twin = page.replace(`./${PAGE_SDK}`, () => VITE_PAGE_SDK);
-  const html = `index-${createHash('md5').update(twin).digest('hex').slice(0, 8)}-hycache.html`;
+  const pageText = await readFile(join(folder, 'index.html'), 'utf8');
+  const twinText = pageText.replace(`./${PAGE_SDK_PATH}`, () => VITE_PAGE_SDK);
+  const twinName = `index-${createHash('md5').update(twinText).digest('hex').slice(0, 8)}-hycache.html`;
   const assets = (await readdir(join(folder, 'assets'))).sort().map(name => `assets/${name}`);
   const files: Record<string, string> = {
-    [html]: twin,
-    // Above this folder, the client says that its scripts are ES modules. The tool is none.
+    [twinName]: twinText,
+    // The client's own package.json, in a folder above, makes scripts ES modules. The tool is a CommonJS script.
     'package.json': '{"type":"commonjs"}',
     'mapper.json': JSON.stringify({
       module,
       type: 'static',
-      resourceList: [...assets, html].map(path => ({ url: `./${path}`, path, mime: mimeTypeOf(path) })),
+      resourceList: [...assets, twinName].map(path => ({ url: `./${path}`, path, mime: mimeTypeOf(path) })),
     }),
     [`${module}.json`]: JSON.stringify({
       route_platform: [],
@@ -38,7 +38,7 @@ export async function addHostingFiles(folder: string): Promise<void> {
       hash: String(Date.now()),
       platforms: [],
       is4gLoad: false,
-      pages: [{ key: 'index', html, cache: false, resourceList: [] }],
+      pages: [{ key: 'index', html: twinName, cache: false, resourceList: [] }],
     }),
   };
   await Promise.all([

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { installWithApt } from './system-packages';
 
 /** Sets up a network that has only this computer in it, and runs a command there. */
-const SET_UP = `
+const SET_UP_SCRIPT = `
 ip link set lo up
 # Nobody in the world has an address of this range. Here all of them lead to the stand-in.
 ip addr add 203.0.113.1/24 dev lo
@@ -34,7 +34,8 @@ export function runOnPrivateInternet(): number | undefined {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-internet-'));
   const env = { ...process.env, VELMORA_HOSTS_FILE: join(folder, 'hosts') };
   const run = (stdio: 'ignore' | 'inherit', ...command: string[]) =>
-    spawnSync('unshare', ['--net', '--mount', 'sh', '-ec', SET_UP, 'sh', ...command], { env, stdio }).status;
+    spawnSync('unshare', ['--net', '--mount', 'sh', '-ec', SET_UP_SCRIPT, 'sh', ...command], { env, stdio })
+      .status;
   try {
     if (run('ignore', 'true') !== 0) return undefined;
     return run('inherit', process.execPath, ...process.execArgv, ...process.argv.slice(1)) ?? 1;

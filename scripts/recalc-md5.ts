@@ -11,18 +11,18 @@ interface Description {
   pages: { resourceList: { url: string; hash?: string }[] }[];
 }
 
-async function refresh(folder: string): Promise<void> {
+async function refreshDigests(folder: string): Promise<void> {
   const module = basename(folder);
-  const path = join(folder, `${module}.json`);
-  const description: Description = JSON.parse(readFileSync(path, 'utf8'));
-  if (description.module !== module) throw new Error(`${path} describes "${description.module}".`);
+  const descriptionPath = join(folder, `${module}.json`);
+  const description: Description = JSON.parse(readFileSync(descriptionPath, 'utf8'));
+  if (description.module !== module) throw new Error(`${descriptionPath} describes "${description.module}".`);
   for (const file of description.pages.flatMap(({ resourceList }) => resourceList)) {
     const relativePath = file.url.split(`/${module}/`)[1];
     if (!file.hash || !relativePath) continue;
     const { result, md5 } = await Md5File.createMd5(join(folder, relativePath));
     if (result) file.hash = md5.slice(0, 8);
   }
-  writeFileSync(path, JSON.stringify(description, null, 2));
+  writeFileSync(descriptionPath, JSON.stringify(description, null, 2));
 }
 
-void refresh(dirname(resolve(process.argv[1]!)));
+void refreshDigests(dirname(resolve(process.argv[1]!)));

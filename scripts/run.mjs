@@ -6,7 +6,7 @@ import { spawnSync } from 'node:child_process';
 import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 
 const root = new URL('..', import.meta.url);
-const installedLock = new URL('node_modules/.velmora-lock.json', root);
+const installedLockFile = new URL('node_modules/.velmora-lock.json', root);
 const [name, ...args] = process.argv.slice(2);
 
 const [major, minor] = process.versions.node.split('.').map(Number);
@@ -34,19 +34,22 @@ function installPackages() {
     const options = ['--no-audit', '--no-fund', '--loglevel=error'];
     const { status } = run('npm', ['ci', ...options], { shell: process.platform === 'win32' });
     if (status !== 0) throw new Error('the packages could not be installed');
-    copyFileSync(new URL('package-lock.json', root), installedLock);
+    copyFileSync(new URL('package-lock.json', root), installedLockFile);
   } finally {
     endTurn();
   }
 }
 
 function isInstalled() {
-  const lock = new URL('package-lock.json', root);
-  if (existsSync(installedLock) && readFileSync(installedLock, 'utf8') === readFileSync(lock, 'utf8'))
+  const lockFile = new URL('package-lock.json', root);
+  if (
+    existsSync(installedLockFile) &&
+    readFileSync(installedLockFile, 'utf8') === readFileSync(lockFile, 'utf8')
+  )
     return true;
   // `npm ci` may have been run by hand. It writes this file last, so a file newer than the lock file means it is done.
-  const npmLock = statSync(new URL('node_modules/.package-lock.json', root), { throwIfNoEntry: false });
-  return npmLock !== undefined && npmLock.mtimeMs > statSync(lock).mtimeMs;
+  const npmLockStats = statSync(new URL('node_modules/.package-lock.json', root), { throwIfNoEntry: false });
+  return npmLockStats !== undefined && npmLockStats.mtimeMs > statSync(lockFile).mtimeMs;
 }
 
 /**
@@ -54,23 +57,23 @@ function isInstalled() {
  * Returns a function that ends this process's turn.
  */
 function takeTurn() {
-  const turn = new URL('build/installing', root);
-  mkdirSync(new URL('.', turn), { recursive: true });
+  const turnFile = new URL('build/installing', root);
+  mkdirSync(new URL('.', turnFile), { recursive: true });
   for (const clock = new Int32Array(new SharedArrayBuffer(4)); ; Atomics.wait(clock, 0, 0, 200)) {
     try {
-      writeFileSync(turn, String(process.pid), { flag: 'wx' });
-      return () => rmSync(turn, { force: true });
+      writeFileSync(turnFile, String(process.pid), { flag: 'wx' });
+      return () => rmSync(turnFile, { force: true });
     } catch (error) {
       if (error.code !== 'EEXIST') throw error;
     }
-    if (hasEnded(turn)) rmSync(turn, { force: true });
+    if (hasEnded(turnFile)) rmSync(turnFile, { force: true });
   }
 }
 
-/** True if the process whose id is in the file `turn` no longer runs: it was killed before it could end its turn. */
-function hasEnded(turn) {
+/** True if the process whose id is in the file `turnFile` no longer runs: it was killed before it could end its turn. */
+function hasEnded(turnFile) {
   try {
-    process.kill(Number(readFileSync(turn, 'utf8')), 0);
+    process.kill(Number(readFileSync(turnFile, 'utf8')), 0);
     return false;
   } catch (error) {
     return error.code === 'ESRCH';

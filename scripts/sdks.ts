@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { generateDtsBundle } from 'dts-bundle-generator';
 import * as esbuild from 'esbuild';
-import { LICENCES, licencesOf } from './licences';
+import { LICENCES_FILE, readLicences } from './licences';
 
 interface Sdk {
   /** Page authors import it by this name. */
@@ -31,28 +31,28 @@ if (VITE_ONLINE_HOST && !/^https?:\/\//.test(VITE_ONLINE_HOST))
   throw new Error(`VITE_ONLINE_HOST must begin with "https://": ${VITE_ONLINE_HOST}`);
 
 const root = fileURLToPath(new URL('..', import.meta.url));
-const entryOf = (folder: string) => join(root, 'sdk', folder, 'index.ts');
+const entryPathOf = (folder: string) => join(root, 'sdk', folder, 'index.ts');
 
-export async function buildSdks(target = join(root, 'build/sdk')): Promise<void> {
+export async function buildSdks(targetFolder = join(root, 'build/sdk')): Promise<void> {
   const folders = Object.keys(SDKS);
-  await Promise.all(folders.map(folder => buildSdk(folder, join(target, folder))));
+  await Promise.all(folders.map(folder => buildSdk(folder, join(targetFolder, folder))));
   const types = generateDtsBundle(
     folders.map(folder => ({
-      filePath: entryOf(folder),
+      filePath: entryPathOf(folder),
       // Pages with the script tag find the types under the script's global name.
       output: { noBanner: true, exportReferencedTypes: false, umdModuleName: SDKS[folder]!.global },
     })),
     { preferredConfigPath: join(root, 'tsconfig.json') },
   );
   await Promise.all(
-    folders.map((folder, index) => writeFile(join(target, folder, 'index.d.ts'), types[index]!)),
+    folders.map((folder, index) => writeFile(join(targetFolder, folder, 'index.d.ts'), types[index]!)),
   );
 }
 
 /** Builds a package without its types, which take seconds. */
-export async function buildSdk(folder: string, target: string): Promise<void> {
+export async function buildSdk(folder: string, targetFolder: string): Promise<void> {
   const { name, version } = SDKS[folder]!;
-  await mkdir(target, { recursive: true });
+  await mkdir(targetFolder, { recursive: true });
   const manifest = {
     name,
     version,
@@ -64,19 +64,19 @@ export async function buildSdk(folder: string, target: string): Promise<void> {
     },
   };
   const [{ metafile }] = await Promise.all([
-    bundleSdk(folder, 'iife', join(target, 'script.js')),
-    bundleSdk(folder, 'esm', join(target, 'index.js')),
-    writeFile(join(target, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`),
-    cp(join(root, 'sdk', folder, 'README.md'), join(target, 'README.md')),
+    bundleSdk(folder, 'iife', join(targetFolder, 'script.js')),
+    bundleSdk(folder, 'esm', join(targetFolder, 'index.js')),
+    writeFile(join(targetFolder, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`),
+    cp(join(root, 'sdk', folder, 'README.md'), join(targetFolder, 'README.md')),
   ]);
-  const licences = await licencesOf(Object.keys(metafile.inputs));
-  if (licences) await writeFile(join(target, LICENCES), licences);
+  const licences = await readLicences(Object.keys(metafile.inputs));
+  if (licences) await writeFile(join(targetFolder, LICENCES_FILE), licences);
 }
 
 /** Writes one file: "iife" for a script tag, "esm" for imports. */
 export function bundleSdk(folder: string, format: 'iife' | 'esm', outfile: string) {
   return esbuild.build({
-    entryPoints: [entryOf(folder)],
+    entryPoints: [entryPathOf(folder)],
     outfile,
     bundle: true,
     format,

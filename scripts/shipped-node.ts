@@ -21,44 +21,44 @@ const isWindows = process.platform === 'win32';
 const THIS_SYSTEM = isWindows ? 'win-x64' : `${process.platform}-${process.arch}`;
 
 /** The path of the program for a system. */
-export const shippedNode = (system: string): string =>
-  packageFile(system, system.startsWith('win') ? 'bin/node.exe' : 'bin/node');
+export const fetchShippedNode = (system: string): string =>
+  fetchPackageFile(system, system.startsWith('win') ? 'bin/node.exe' : 'bin/node');
 
 /** The path of Node's licence, which the packages for Windows lack. */
-export const licenceOfNode = (): string => packageFile('linux-x64', 'LICENSE');
+export const fetchNodeLicence = (): string => fetchPackageFile('linux-x64', 'LICENSE');
 
 /** Returns the path of a file from the package for a system. It is downloaded once, into the user's cache. */
-function packageFile(system: string, path: string): string {
+function fetchPackageFile(system: string, path: string): string {
   const folder = join(homedir(), '.cache/velmora-node', VERSION, system);
   const file = join(folder, basename(path));
   if (existsSync(file)) return file;
   console.log(`Fetching Node ${VERSION} for ${system} ...`);
   mkdirSync(folder, { recursive: true });
-  const cwd = mkdtempSync(join(folder, 'new-'));
+  const tempFolder = mkdtempSync(join(folder, 'new-'));
   try {
-    const pack = ['pack', '--silent', '--fetch-retries=0', `node-${system}@${VERSION}`];
+    const packArguments = ['pack', '--silent', '--fetch-retries=0', `node-${system}@${VERSION}`];
     // On Windows npm is a script, which only a shell can run.
-    const archive = String(execFileSync('npm', pack, { cwd, shell: isWindows })).trim();
+    const archive = String(execFileSync('npm', packArguments, { cwd: tempFolder, shell: isWindows })).trim();
     const digest = createHash('sha512')
-      .update(readFileSync(join(cwd, archive)))
+      .update(readFileSync(join(tempFolder, archive)))
       .digest('base64');
     if (digest !== DIGESTS[system]) throw new Error(`${archive} isn't the Node that "DIGESTS" names`);
-    execFileSync('tar', ['xzf', archive], { cwd });
-    renameSync(join(cwd, 'package', path), file);
+    execFileSync('tar', ['xzf', archive], { cwd: tempFolder });
+    renameSync(join(tempFolder, 'package', path), file);
   } finally {
-    rmSync(cwd, { recursive: true });
+    rmSync(tempFolder, { recursive: true });
   }
   return file;
 }
 
 /** The same version, to run here. */
-export const nodeForHere = (): string =>
-  process.versions.node === VERSION ? process.execPath : shippedNode(THIS_SYSTEM);
+export const findNodeForHere = (): string =>
+  process.versions.node === VERSION ? process.execPath : fetchShippedNode(THIS_SYSTEM);
 
 /** The program with which tests install the client here. Without a network, that is the running Node. */
-export function testedNode(): string {
+export function findTestedNode(): string {
   try {
-    return nodeForHere();
+    return findNodeForHere();
   } catch (error) {
     // Only npm's own failure has a status. A wrong digest must not be hidden by a test with another Node.
     if (!('status' in (error as Error))) throw error;

@@ -6,7 +6,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 import type { Command } from './side-by-side';
 
 /** `npm test` needs Linux, and Windows has no process groups. */
-const onLinux = test.skipIf(process.platform === 'win32');
+const testOnLinux = test.skipIf(process.platform === 'win32');
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-side-by-side-'));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -18,26 +18,26 @@ function runAll(commands: Command[]) {
   return spawnSync(process.execPath, args, { cwd: folder, encoding: 'utf8' });
 }
 
-const printing = (text: string, delay: number, code = 0) => [
+const createPrintingArgs = (text: string, delay: number, code = 0) => [
   '--eval',
   `setTimeout(() => { console.log('${text}'); process.exitCode = ${code}; }, ${delay})`,
 ];
 
-onLinux('outputs are whole and in order, whichever command ends first', () => {
+testOnLinux('outputs are whole and in order, whichever command ends first', () => {
   const { status, stdout } = runAll([
-    { name: 'slow', args: printing('a', 1000) },
-    { name: 'quick', args: printing('b', 0) },
-    { name: 'last', args: printing('c', 0) },
+    { name: 'slow', args: createPrintingArgs('a', 1000) },
+    { name: 'quick', args: createPrintingArgs('b', 0) },
+    { name: 'last', args: createPrintingArgs('c', 0) },
   ]);
   expect(stdout).toBe('\nslow\na\n\nquick\nb\n\nlast\nc\n');
   expect(status).toBe(0);
 });
 
-onLinux('the first failure ends the other commands, and is printed last', async () => {
+testOnLinux('the first failure ends the other commands, and is printed last', async () => {
   const { status, stdout } = runAll([
     { name: 'endless', args: ['--eval', 'console.log(process.pid); setInterval(() => {}, 1000)'] },
-    { name: 'bad', args: printing('the reason', 1500, 1), retries: 1 },
-    { name: 'next', args: printing('never', 0) },
+    { name: 'bad', args: createPrintingArgs('the reason', 1500, 1), retries: 1 },
+    { name: 'next', args: createPrintingArgs('never', 0) },
   ]);
   expect(stdout).toMatch(/\n\nbad\nthe reason\nthe reason\n\nFailed: bad\. .*\n$/);
   expect(status).toBe(1);

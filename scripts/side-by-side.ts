@@ -16,13 +16,13 @@ export interface Command {
 }
 
 /** Each command has a file for its output here. */
-const FOLDER = 'out/test';
+const LOG_FOLDER = 'out/test';
 const PRINT_INTERVAL_MS = 300;
 
 /** Runs up to `concurrency` commands at the same time. Resolves to whether all have succeeded. */
 export async function runSideBySide(commands: readonly Command[], concurrency: number): Promise<boolean> {
-  rmSync(FOLDER, { recursive: true, force: true });
-  mkdirSync(FOLDER, { recursive: true });
+  rmSync(LOG_FOLDER, { recursive: true, force: true });
+  mkdirSync(LOG_FOLDER, { recursive: true });
   const runs = commands.map(command => new Run(command));
   const endAll = () => {
     for (const run of runs) run.end();
@@ -30,41 +30,44 @@ export async function runSideBySide(commands: readonly Command[], concurrency: n
   process.once('exit', endAll);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit(1));
 
-  let failed: Run | undefined;
+  let failedRun: Run | undefined;
   const waitingRuns = [...runs];
   const startNext = async (): Promise<void> => {
     const run = waitingRuns.shift();
-    if (!run || failed) return;
-    if (!(await run.succeeds())) failed ??= run;
+    if (!run || failedRun) return;
+    if (!(await run.runWithRetries())) failedRun ??= run;
     return startNext();
   };
   for (let count = 0; count < concurrency; count++) void startNext();
 
   for (const run of runs) {
-    for (; !run.hasEnded && !failed; await delay(PRINT_INTERVAL_MS)) run.print();
-    if (failed) break;
-    run.print();
+    while (!run.hasEnded && !failedRun) {
+      run.printNewOutput();
+      await delay(PRINT_INTERVAL_MS);
+    }
+    if (failedRun) break;
+    run.printNewOutput();
   }
   endAll();
-  if (!failed) return true;
-  failed.print();
+  if (!failedRun) return true;
+  failedRun.printNewOutput();
   // A command that was killed has not said so itself.
-  console.log(`\nFailed: ${failed.command.name}. All outputs are in ${FOLDER}/.`);
+  console.log(`\nFailed: ${failedRun.command.name}. All outputs are in ${LOG_FOLDER}/.`);
   return false;
 }
 
 class Run {
   hasEnded = false;
-  private readonly log: string;
+  private readonly logPath: string;
   private child: ChildProcess | undefined;
   private printedLength = 0;
 
   constructor(readonly command: Command) {
-    this.log = join(FOLDER, `${command.name}.log`);
-    writeFileSync(this.log, `\n${command.name}\n`);
+    this.logPath = join(LOG_FOLDER, `${command.name}.log`);
+    writeFileSync(this.logPath, `\n${command.name}\n`);
   }
 
-  async succeeds(): Promise<boolean> {
+  async runWithRetries(): Promise<boolean> {
     const { args, retries = 0 } = this.command;
     let hasSucceeded = await this.run(args);
     for (let count = 0; count < retries && !hasSucceeded && !this.hasEnded; count++)
@@ -74,17 +77,20 @@ class Run {
   }
 
   private run(args: string[]): Promise<boolean> {
-    const log = openSync(this.log, 'a');
+    const logDescriptor = openSync(this.logPath, 'a');
     // In a process group of its own, so that `end` also reaches the programs that it has started.
-    const child = spawn(process.execPath, args, { stdio: ['ignore', log, log], detached: true });
-    closeSync(log);
+    const child = spawn(process.execPath, args, {
+      stdio: ['ignore', logDescriptor, logDescriptor],
+      detached: true,
+    });
+    closeSync(logDescriptor);
     this.child = child;
     return new Promise(resolve => child.once('exit', code => resolve(code === 0)));
   }
 
   /** Prints what is new in its output. */
-  print(): void {
-    const output = readFileSync(this.log);
+  printNewOutput(): void {
+    const output = readFileSync(this.logPath);
     process.stdout.write(output.subarray(this.printedLength));
     this.printedLength = output.length;
   }

@@ -16,22 +16,22 @@ interface Config {
  * The private key, whose file `VELMORA_SIGNING_KEY` names. Nothing if clients with this configuration have no public key,
  * and so need no signatures. Fails if they would refuse what it signs.
  */
-export async function signingKey({ keys }: Config): Promise<KeyObject | undefined> {
-  const { VELMORA_SIGNING_KEY: file } = process.env;
-  const key = file ? createPrivateKey(await readFile(file)) : undefined;
+export async function readSigningKey({ keys }: Config): Promise<KeyObject | undefined> {
+  const { VELMORA_SIGNING_KEY: keyPath } = process.env;
+  const key = keyPath ? createPrivateKey(await readFile(keyPath)) : undefined;
   if ((key && publicKeyOf(key)) === (keys?.updates || undefined)) return key;
   throw new Error('VELMORA_SIGNING_KEY has to name the private half of "keys.updates" in runtime.json');
 }
 
-async function signInstaller(installer: string): Promise<void> {
+async function signInstaller(installerPath: string): Promise<void> {
   const config: Config = JSON.parse(await readFile(CONFIG_PATH, 'utf8'));
-  const key = await signingKey(config);
+  const key = await readSigningKey(config);
   if (!key) throw new Error('runtime.json has no "keys.updates"');
   const sha256 = createHash('sha256')
-    .update(await readFile(installer))
+    .update(await readFile(installerPath))
     .digest('hex');
   const manifest = signManifest({ sha256, appVersionCode: config.appVersionCode }, key);
-  await writeFile(`${installer}.sig`, JSON.stringify(manifest));
+  await writeFile(`${installerPath}.sig`, JSON.stringify(manifest));
 }
 
 if (process.argv[1]?.endsWith('sign.ts')) await signInstaller(process.argv[2]!);

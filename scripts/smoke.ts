@@ -24,52 +24,54 @@ import { isUntried, TRIED_VERSION } from '../src/shell/engine/find-browser';
 import { ensureBrowser } from './browser';
 import { openDisplay } from './display';
 import { runOnPrivateInternet } from './private-internet';
-import { testedNode } from './shipped-node';
+import { findTestedNode } from './shipped-node';
 import type { Context } from './smoke/context';
 import { steps as allSteps, parts } from './smoke/student';
 import { buildWithStandIn, startStandIn } from './stand-in';
 
-const onDisplay = process.argv.includes('--desktop');
-const part = argument('--part');
+const isOnDisplay = process.argv.includes('--desktop');
+const part = readArgument('--part');
 const steps = part === undefined ? allSteps : parts[part];
 if (!steps) throw new Error(`No part is called "${part}", only ${Object.keys(parts).join(', ')}.`);
-const folder = ['smoke', onDisplay && 'desktop', part].filter(Boolean).join('-');
-const out = fileURLToPath(new URL(`../out/${folder}`, import.meta.url));
+const folderName = ['smoke', isOnDisplay && 'desktop', part].filter(Boolean).join('-');
+const pictureFolder = fileURLToPath(new URL(`../out/${folderName}`, import.meta.url));
 const NAME_WIDTH = 58;
 /** No step takes longer, unless the client hangs. */
 const STEP_LIMIT_MS = 180_000 * PATIENCE;
 /** Time for all clients to end after the last step. */
 const END_LIMIT_MS = 60_000 * PATIENCE;
-const [first, last] = [stepIndex('--from', 0), stepIndex('--until', steps.length - 1)];
-if (first > last) throw new Error('The step after "--until" comes before the step after "--from".');
+const [firstIndex, lastIndex] = [findStepIndex('--from', 0), findStepIndex('--until', steps.length - 1)];
+if (firstIndex > lastIndex) throw new Error('The step after "--until" comes before the step after "--from".');
 
 await ensureBrowser();
-if (!onDisplay && !isOnInternet) {
+if (!isOnDisplay && !isOnInternet) {
   // Downloads the Node of the installed client, because the private internet leads nowhere.
-  testedNode();
-  const code = runOnPrivateInternet();
-  if (code !== undefined) process.exit(code);
+  findTestedNode();
+  const exitCode = runOnPrivateInternet();
+  if (exitCode !== undefined) process.exit(exitCode);
   console.log(
     'The private internet needs Linux, and root with the right to create namespaces. Without it the stand-in is one host, over http.',
   );
 }
 if (!process.argv.includes('--built')) await buildWithStandIn({ withDriver: true });
-await rm(out, { recursive: true, force: true });
+await rm(pictureFolder, { recursive: true, force: true });
 
 // Blanks, signs and Chinese letters, as in the folders of students, which bear their names.
-const home = await mkdtemp(join(tmpdir(), 'velmora 李 雷 & 100%#'));
+const homeFolder = await mkdtemp(join(tmpdir(), 'velmora 李 雷 & 100%#'));
 process.once('exit', removeHome);
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit(1));
 // Headless, pages obey their content policies. On a display, the client has the setting with which it ships.
-const service = await startStandIn(join(out, 'runtime.json'), { pagePolicies: onDisplay ? 0 : 1 });
+const service = await startStandIn(join(pictureFolder, 'runtime.json'), {
+  pagePolicies: isOnDisplay ? 0 : 1,
+});
 const env = {
-  ...ownHomeEnvironment(home, join(out, 'runtime.json')),
-  ...(onDisplay ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
+  ...ownHomeEnvironment(homeFolder, join(pictureFolder, 'runtime.json')),
+  ...(isOnDisplay ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
 };
 
 /** The student's client. The first step that uses it starts it. */
 let client: DrivenClient | undefined;
-let stage = 0;
+let lastPictureNumber = 0;
 const context: Context = {
   get client() {
     client ??= new DrivenClient({ env });
@@ -80,13 +82,13 @@ const context: Context = {
   },
   service,
   env,
-  home,
+  homeFolder,
   photograph: (name, target = context.client) =>
-    target.photograph(out, `${String(++stage).padStart(2, '0')}-${name}`),
+    target.photograph(pictureFolder, `${String(++lastPictureNumber).padStart(2, '0')}-${name}`),
 };
 
 try {
-  for (const [name, run] of steps.slice(first, last + 1)) {
+  for (const [name, run] of steps.slice(firstIndex, lastIndex + 1)) {
     const startTime = performance.now();
     process.stdout.write(`${name} `.padEnd(NAME_WIDTH, '.'));
     const remark = await Promise.race([run(context), failWhenTooLate()]);
@@ -94,12 +96,17 @@ try {
       `${String(Math.round(performance.now() - startTime)).padStart(6)} ms${remark ? `  ${remark}` : ''}`,
     );
   }
-  console.log(`${last - first + 1} steps happened. Pictures: ${relative('', out)}/`);
+  console.log(`${lastIndex - firstIndex + 1} steps happened. Pictures: ${relative('', pictureFolder)}/`);
 } catch (error) {
   console.log(' did not happen');
   console.error(error);
-  await writeFile(join(out, 'failure.log'), DrivenClient.all.map(({ output }) => output).join('\n'));
-  console.error(`What the clients wrote: ${relative('', out)}/failure.log. Pictures are beside it.`);
+  await writeFile(
+    join(pictureFolder, 'failure.log'),
+    DrivenClient.all.map(({ output }) => output).join('\n'),
+  );
+  console.error(
+    `What the clients wrote: ${relative('', pictureFolder)}/failure.log. Pictures are beside it.`,
+  );
   process.exitCode = 1;
 }
 if (isUntried(engineVersion()))
@@ -112,7 +119,9 @@ setTimeout(() => {
 }, END_LIMIT_MS);
 if (process.exitCode) {
   await Promise.allSettled(
-    DrivenClient.all.map((drivenClient, index) => drivenClient.photograph(out, `failure-${index + 1}`)),
+    DrivenClient.all.map((drivenClient, index) =>
+      drivenClient.photograph(pictureFolder, `failure-${index + 1}`),
+    ),
   );
 }
 await Promise.all(DrivenClient.all.map(drivenClient => drivenClient.quit()));
@@ -128,19 +137,19 @@ function removeHome(): void {
   // Their browsers go on writing for a moment.
   for (let attempt = 0; attempt < 20; attempt++) {
     try {
-      rmSync(home, { recursive: true, force: true, maxRetries: 1, retryDelay: 200 });
+      rmSync(homeFolder, { recursive: true, force: true, maxRetries: 1, retryDelay: 200 });
       return;
     } catch {}
   }
 }
 
-function argument(option: string): string | undefined {
+function readArgument(option: string): string | undefined {
   const index = process.argv.indexOf(option);
   return index < 0 ? undefined : (process.argv[index + 1] ?? '');
 }
 
-function stepIndex(option: string, defaultIndex: number): number {
-  const name = argument(option);
+function findStepIndex(option: string, defaultIndex: number): number {
+  const name = readArgument(option);
   if (name === undefined) return defaultIndex;
   const index = steps!.findIndex(step => step[0] === name);
   if (index < 0) throw new Error(`No step is called "${name}".`);

@@ -6,7 +6,7 @@ import { coursewareNames, PRACTICE_GAME, signalIndex } from '../service/coursewa
 import { isOnInternet, withPublicHosts } from '../service/public-hosts';
 import { type Service, startService } from '../service/server';
 import { allEndpointsAt } from '../src/config/endpoints';
-import { APP_ROOT, build, buildPages, filesOf } from './build';
+import { APP_ROOT, build, buildPages, findFiles } from './build';
 
 const BUILD_FOLDER = fileURLToPath(new URL('../build/service', import.meta.url));
 const SITES = ['home', 'marked-lesson', 'room', 'teacher'];
@@ -17,8 +17,8 @@ export async function buildWithStandIn(options?: Parameters<typeof build>[0]): P
 }
 
 async function buildSite(folder: string): Promise<void> {
-  const input = await filesOf(`service/${folder}`, /\.html$/);
-  await buildPages(`service/${folder}`, input, join(BUILD_FOLDER, folder));
+  const pagePaths = await findFiles(`service/${folder}`, /\.html$/);
+  await buildPages(`service/${folder}`, pagePaths, join(BUILD_FOLDER, folder));
 }
 
 /** Builds the packages that lessons and practice download. Each folder has all that it needs. */

@@ -12,8 +12,8 @@ import { ensureBrowser } from './browser';
 import { APP_ROOT, build } from './build';
 
 const PHOTOGRAPH_EVERY_MS = 5000;
-const out = fileURLToPath(new URL('../out/start', import.meta.url));
-const logFile = join(out, 'client.log');
+const outFolder = fileURLToPath(new URL('../out/start', import.meta.url));
+const logPath = join(outFolder, 'client.log');
 
 await ensureBrowser();
 const isVisible = hasDisplay();
@@ -24,16 +24,16 @@ if (env.VELMORA_SERVICE === 'configured') {
   // Imported only now, because the stand-in may be deleted where there is a real service.
   const { buildWithStandIn, startStandIn } = await import('./stand-in');
   await buildWithStandIn({ withDriver: !isVisible });
-  const service = await startStandIn(join(out, 'runtime.json'));
-  env.VELMORA_RUNTIME_CONFIG = join(out, 'runtime.json');
+  const service = await startStandIn(join(outFolder, 'runtime.json'));
+  env.VELMORA_RUNTIME_CONFIG = join(outFolder, 'runtime.json');
   console.log(`The stand-in service runs at ${service.origin}
 The teacher's page is ${service.origin}/teacher/`);
 }
 
 // The client logs hundreds of lines as it starts, which would scroll the addresses away. Errors still appear here.
-mkdirSync(out, { recursive: true });
-const logDescriptor = openSync(logFile, 'w');
-console.log(`The client's log is in ${relative('', logFile)}`);
+mkdirSync(outFolder, { recursive: true });
+const logDescriptor = openSync(logPath, 'w');
+console.log(`The client's log is in ${relative('', logPath)}`);
 
 if (isVisible) {
   const client = spawn(process.execPath, [join(APP_ROOT, 'main.js'), ...process.argv.slice(2)], {
@@ -42,9 +42,9 @@ if (isVisible) {
   });
   client.once('exit', code => process.exit(code ?? 0));
 } else {
-  console.log(`No display was found. Pictures of the client's windows are in ${relative('', out)}/`);
+  console.log(`No display was found. Pictures of the client's windows are in ${relative('', outFolder)}/`);
   const client = new DrivenClient({ env, args: process.argv.slice(2), stdio: 'inherit', logDescriptor });
-  const timer = setInterval(() => client.photograph(out).catch(() => {}), PHOTOGRAPH_EVERY_MS);
+  const timer = setInterval(() => client.photograph(outFolder).catch(() => {}), PHOTOGRAPH_EVERY_MS);
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => client.quit());
   const code = await client.ended;
   clearInterval(timer);

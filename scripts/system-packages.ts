@@ -18,9 +18,11 @@ export function installWithApt(...packages: string[]): boolean {
 
 /** Ends the script with a sentence when a program is missing and can't be installed. */
 export function ensurePrograms(programs: Readonly<Record<string, string>>): void {
-  const missing = () => Object.keys(programs).filter(path => !existsSync(path));
-  if (missing().length === 0) return;
-  if (installWithApt(...Object.values(programs)) && missing().length === 0) return;
-  console.error(`Please install ${Object.values(programs).join(', ')}: ${missing().join(', ')} is missing.`);
+  const findMissing = () => Object.keys(programs).filter(path => !existsSync(path));
+  if (findMissing().length === 0) return;
+  if (installWithApt(...Object.values(programs)) && findMissing().length === 0) return;
+  console.error(
+    `Please install ${Object.values(programs).join(', ')}: ${findMissing().join(', ')} is missing.`,
+  );
   process.exit(1);
 }

@@ -5,10 +5,10 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 
-const path = name => fileURLToPath(new URL(`../${name}`, import.meta.url));
-const allCertificates = path('node_modules/.velmora-trusted.pem');
+const pathOf = name => fileURLToPath(new URL(`../${name}`, import.meta.url));
+const allCertificates = pathOf('node_modules/.velmora-trusted.pem');
 const ownCertificates = process.env.NODE_EXTRA_CA_CERTS;
-const certificate = path('service/class/certificate.pem');
+const certificate = pathOf('service/class/certificate.pem');
 
 // Where there is a real service, the stand-in may have been deleted.
 if (ownCertificates !== allCertificates && existsSync(certificate)) {

@@ -28,27 +28,27 @@ const MENU = '#/menu';
 const { lessonId } = weekOf(new Date(), '').find(({ title }) => title === '周长大挑战')!;
 
 async function enterAt({ client, ...context }: Context, seconds: number): Promise<void> {
-  const home = await client.page(HOME_PAGE);
-  const storedSecond = `localStorage['lesson-${lessonId}-' + JSON.parse(localStorage.win_student_userInfo).uid]`;
+  const homePage = await client.page(HOME_PAGE);
+  const storedSecondCode = `localStorage['lesson-${lessonId}-' + JSON.parse(localStorage.win_student_userInfo).uid]`;
   // The classroom's page may still store its own place while it closes, so this writes until the value stays.
   await waitFor('the place in the lesson', 10_000, async () => {
-    await client.run(home.id, `${storedSecond} = '${seconds}'`);
+    await client.run(homePage.id, `${storedSecondCode} = '${seconds}'`);
     await delay(500);
-    return client.run(home.id, `${storedSecond} === '${seconds}'`);
+    return client.run(homePage.id, `${storedSecondCode} === '${seconds}'`);
   });
   await enter({ client, ...context }, 'ai');
   await client.page(CLASSROOM, 30_000);
 }
 
-const views = async ({ client }: Context) => (await client.windows()).flatMap(window => window.views);
-const findOverlays = async (context: Context) =>
-  (await views(context)).find(({ url }) => url.includes(OVERLAYS) && !url.includes(MENU))!;
+const listViews = async ({ client }: Context) => (await client.windows()).flatMap(window => window.views);
+const findOverlayView = async (context: Context) =>
+  (await listViews(context)).find(({ url }) => url.includes(OVERLAYS) && !url.includes(MENU))!;
 
 /** Waits until nothing covers the lesson: of the overlays' views only one is left, and it has no size. */
 async function untilFree(context: Context): Promise<void> {
   await waitFor('a lesson with nothing over it', 15_000, async () => {
-    const overlays = (await views(context)).filter(({ url }) => url.includes(OVERLAYS));
-    return overlays.length === 1 && overlays[0]!.bounds.width === 0;
+    const overlayViews = (await listViews(context)).filter(({ url }) => url.includes(OVERLAYS));
+    return overlayViews.length === 1 && overlayViews[0]!.bounds.width === 0;
   });
 }
 
@@ -70,55 +70,55 @@ async function answerQuestion(context: Context) {
     await delay(400);
   }
   await client.click(id, 'footer .button');
-  const overlays = await client.page(OVERLAYS);
-  await client.until(overlays.id, `document.querySelectorAll('.figure img').length === 2`);
+  const overlayPage = await client.page(OVERLAYS);
+  await client.until(overlayPage.id, `document.querySelectorAll('.figure img').length === 2`);
   await photograph('ai-right-begins');
   await delay(1500);
   await photograph('ai-right');
   await untilFree(context);
-  const room = await client.page(CLASSROOM);
-  await client.until(room.id, `document.querySelector('.player button').innerText === '暂停'`);
+  const roomPage = await client.page(CLASSROOM);
+  await client.until(roomPage.id, `document.querySelector('.player button').innerText === '暂停'`);
 }
 
 async function useCatalogue(context: Context) {
   const { client, photograph } = context;
-  const room = await client.page(CLASSROOM);
-  const open = async () => {
-    await client.click(room.id, '.player .menu');
-    const menu = await client.page(MENU);
-    const standsStill = `innerWidth > 0 && document.querySelector('aside.shown')?.getAnimations().length === 0`;
-    await client.until(menu.id, standsStill);
-    return menu.id;
+  const roomPage = await client.page(CLASSROOM);
+  const openMenu = async () => {
+    await client.click(roomPage.id, '.player .menu');
+    const menuPage = await client.page(MENU);
+    const standsStillScript = `innerWidth > 0 && document.querySelector('aside.shown')?.getAnimations().length === 0`;
+    await client.until(menuPage.id, standsStillScript);
+    return menuPage.id;
   };
-  const first = await open();
-  await client.click(first, '.row.locked');
+  const menuId = await openMenu();
+  await client.click(menuId, '.row.locked');
   await photograph('ai-catalogue');
-  await scrollLongCatalogue(context, first);
-  await client.click(first, 'header button');
+  await scrollLongCatalogue(context, menuId);
+  await client.click(menuId, 'header button');
   await untilFree(context);
-  await client.click(await open(), '.row:not(.locked)');
+  await client.click(await openMenu(), '.row:not(.locked)');
   await untilFree(context);
-  await client.until(room.id, `document.querySelector('.player output').innerText < '1'`);
-  await closeWhileAsked(context, room.id, await open());
+  await client.until(roomPage.id, `document.querySelector('.player output').innerText < '1'`);
+  await closeWhileAsked(context, roomPage.id, await openMenu());
 }
 
 /** An overlay that closes while the student is asked whether to leave must not come back afterwards. */
-async function closeWhileAsked(context: Context, room: number, menu: number) {
+async function closeWhileAsked(context: Context, roomPageId: number, menuId: number) {
   const { client } = context;
-  const window = (await client.windows()).find(({ views }) => views.some(({ id }) => id === menu))!;
-  await client.close(window.id);
-  await client.until(room, `document.querySelector('.question') !== null`);
+  const roomWindow = (await client.windows()).find(({ views }) => views.some(({ id }) => id === menuId))!;
+  await client.close(roomWindow.id);
+  await client.until(roomPageId, `document.querySelector('.question') !== null`);
   await delay(500);
-  await client.run(menu, `document.querySelector('header button').click()`);
+  await client.run(menuId, `document.querySelector('header button').click()`);
   await delay(500);
-  await client.click(room, '.question .button');
+  await client.click(roomPageId, '.question .button');
   await untilFree(context);
 }
 
 /** A catalogue of forty items must scroll to the present one, which here is the same for the whole lesson. */
-async function scrollLongCatalogue({ client }: Context, menu: number) {
+async function scrollLongCatalogue({ client }: Context, menuId: number) {
   const [END, currentSection, currentItem] = [1e6, 2, 5];
-  const itemOf = (section: number, item: number) => ({
+  const createItem = (section: number, item: number) => ({
     name: `${section + 1}.${item + 1}`,
     startTime: item > currentItem ? END : 0,
     anchorType: section === currentSection && item === currentItem ? ANCHOR_TYPE.VIDEO : ANCHOR_TYPE.TROPHY,
@@ -127,14 +127,14 @@ async function scrollLongCatalogue({ client }: Context, menu: number) {
     type: MENU_TYPE.PARENT,
     name: `第 ${section + 1} 节`,
     endTime: END,
-    subDir: Array.from({ length: 10 }, (_, item) => itemOf(section, item)),
+    subDir: Array.from({ length: 10 }, (_, item) => createItem(section, item)),
   }));
   const params = { updateList, currDuration: 1 };
   for (const isShow of [false, true]) {
-    await client.run(menu, `UIInject(${JSON.stringify({ type: 'Menu', params: { ...params, isShow } })})`);
+    await client.run(menuId, `UIInject(${JSON.stringify({ type: 'Menu', params: { ...params, isShow } })})`);
   }
   await client.until(
-    menu,
+    menuId,
     `(() => {
       const [list, item] = ['.list', '.current'].map(name => document.querySelector(name)?.getBoundingClientRect());
       return item && Math.abs(item.top - list.top) < 2;
@@ -145,7 +145,7 @@ async function scrollLongCatalogue({ client }: Context, menu: number) {
 /** Shows the kinds of feedback that this lesson doesn't give by itself. */
 async function showOtherFeedback(context: Context) {
   const { client, photograph } = context;
-  const { id } = await findOverlays(context);
+  const { id } = await findOverlayView(context);
   const { url } = await client.page(CLASSROOM);
   const room = classServer.room(new URL(url).searchParams.get('liveRoomId')!);
   for (const name of ['答错了', '简单答对', '简单答错', '已提交'] as const) {
@@ -159,8 +159,8 @@ async function showOtherFeedback(context: Context) {
 
 async function finishLesson(context: Context) {
   const { client, photograph } = context;
-  const [window] = (await client.windows()).filter(room => room.views.length > 0);
-  await leaveByWindow(context, window!.id);
+  const [roomWindow] = (await client.windows()).filter(window => window.views.length > 0);
+  await leaveByWindow(context, roomWindow!.id);
   const { seconds } = lessonFactsOf(lessonId, { uid: '', name: '' })!.recording!;
   await enterAt(context, seconds - 2);
   const { id } = await client.page(OVERLAYS);

@@ -3,15 +3,15 @@ import { strict as assert } from 'node:assert';
 import { waitFor } from '../../driver/client';
 import { type Context, HOME_PAGE, type Step, waitForRequest } from './context';
 
-const PLATFORM = '/qel-track/config-center/grabBagReportUrl';
+const PLATFORM_PATH = '/qel-track/config-center/grabBagReportUrl';
 
 export const analyticsSteps: Step[] = [['a tester follows a click on a page of the service', followClick]];
 
 async function followClick({ client, service, photograph }: Context) {
   const home = await client.page(HOME_PAGE);
   const address = `${service.origin}/student/courses?isTrackTest=1&connectCode=27`;
-  const room = JSON.stringify(JSON.stringify({ enter: address }));
-  await client.run(home.id, `DacetClient.invokeMethod('GoClassRoom', ${room})`);
+  const roomJson = JSON.stringify(JSON.stringify({ enter: address }));
+  await client.run(home.id, `DacetClient.invokeMethod('GoClassRoom', ${roomJson})`);
   const page = await client.page('/student/courses');
   await client.until(page.id, `document.querySelector('.tool-test-status') !== null`);
   // Looks at records of any collector: on a slow computer the first ones are sent before the tester's run has begun,
@@ -20,19 +20,21 @@ async function followClick({ client, service, photograph }: Context) {
     service.requests.some(({ query }) => query.name === 'course_seen'),
   );
   await client.click(page.id, '.course button');
-  const clicked = await waitForRequest(
+  const clickReport = await waitForRequest(
     service,
     '/nlogtj/h5_tool_test',
     ({ query }) => query.name === 'course_clicked',
   );
   await photograph('followed-page');
-  const { gid, i, course } = clicked.query;
+  const { gid, i, course } = clickReport.query;
   assert.deepEqual([i, course], ['27', '数学思维']);
-  const steps = await waitFor('all steps of the click', 10_000, async () => {
-    const reports = service.requests.filter(({ path, body }) => path === PLATFORM && body.includes(gid!));
+  const stepReports = await waitFor('all steps of the click', 10_000, async () => {
+    const reports = service.requests.filter(
+      ({ path, body }) => path === PLATFORM_PATH && body.includes(gid!),
+    );
     return reports.length === 5 ? reports : undefined;
   });
   await client.run(page.id, 'QelAnalytics.stats.qa.endTest()');
   await client.run(page.id, 'void EV2Client.invokeMethod.exitClassRoom()');
-  return `${steps.length} steps`;
+  return `${stepReports.length} steps`;
 }

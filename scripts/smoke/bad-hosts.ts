@@ -18,13 +18,15 @@ const CONCURRENCY = PATIENCE > 1 ? 2 : 4;
 
 async function failEachWay(context: Context) {
   const names = Object.keys(badHosts) as BadHostName[];
-  const times: number[] = [];
+  const startSeconds: number[] = [];
   for (let start = 0; start < names.length; start += CONCURRENCY) {
-    times.push(
-      ...(await Promise.all(names.slice(start, start + CONCURRENCY).map(name => startWith(context, name)))),
+    startSeconds.push(
+      ...(await Promise.all(
+        names.slice(start, start + CONCURRENCY).map(name => measureStart(context, name)),
+      )),
     );
   }
-  return names.map((name, index) => `${name}: ${times[index]} s`).join(', ');
+  return names.map((name, index) => `${name}: ${startSeconds[index]} s`).join(', ');
 }
 
 const ERROR_PAGE = '/programError/';
@@ -34,14 +36,14 @@ const USABLE = new Set<BadHostName>(['endless-picture']);
 const NEEDS_RETRY = new Set<BadHostName>(['cut-off', 'without-script']);
 
 /** Returns how many seconds the client needed to show the home page. */
-async function startWith({ service, env, photograph }: Context, name: BadHostName): Promise<number> {
+async function measureStart({ service, env, photograph }: Context, name: BadHostName): Promise<number> {
   const appHost = await service.openHost(name);
   const folder = await mkdtemp(join(tmpdir(), 'velmora-bad-host-'));
-  const config = join(folder, 'runtime.json');
+  const configPath = join(folder, 'runtime.json');
   const settings = JSON.parse(await readFile(env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
-  await writeFile(config, JSON.stringify({ ...settings, appHost }));
+  await writeFile(configPath, JSON.stringify({ ...settings, appHost }));
   const client = new DrivenClient({
-    env: { ...env, XDG_CONFIG_HOME: folder, APPDATA: folder, VELMORA_RUNTIME_CONFIG: config },
+    env: { ...env, XDG_CONFIG_HOME: folder, APPDATA: folder, VELMORA_RUNTIME_CONFIG: configPath },
   });
   try {
     if (!USABLE.has(name)) await findWayOut(client, name, () => photograph(`host-${name}`, client));
@@ -66,7 +68,7 @@ async function findWayOut(client: DrivenClient, name: BadHostName, photograph: (
   await client.until(id, `document.activeElement.textContent.includes('重新连接')`);
   const labels = await client.run(
     id,
-    `[...document.querySelectorAll('button')].map(one => one.ariaLabel ?? one.innerText)`,
+    `[...document.querySelectorAll('button')].map(button => button.ariaLabel ?? button.innerText)`,
   );
   assert.deepEqual(labels, ['最小化', '关闭', '重新连接', '退出']);
   assert(

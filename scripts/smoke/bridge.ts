@@ -11,20 +11,20 @@ async function callEverything({ client, service, photograph }: Context) {
   const home = await client.page(HOME_PAGE);
   const domain = new URL(await service.openHost('rooms.velmora-cdn.example')).host;
   settings.courseRules.cfg = [{ domain, patterns: ['/bridge-page'] }];
-  const room = JSON.stringify({ enter: `${service.origin}/bridge-page` });
-  await client.run(home.id, `DacetClient.invokeMethod('GoClassRoom', ${JSON.stringify(room)})`);
+  const roomJson = JSON.stringify({ enter: `${service.origin}/bridge-page` });
+  await client.run(home.id, `DacetClient.invokeMethod('GoClassRoom', ${JSON.stringify(roomJson)})`);
   const page = await client.page(`${domain}/bridge-page`);
   await client.until(page.id, `typeof callAll === 'function'`);
   // Until then the room's size still changes, and one of the calls checks it.
   await waitFor('the room in the place of the home page', 15_000, async () => {
-    const home = (await client.windows()).find(({ url }) => url.includes(HOME_PAGE));
-    return home?.isVisible === false;
+    const homeWindow = (await client.windows()).find(({ url }) => url.includes(HOME_PAGE));
+    return homeWindow?.isVisible === false;
   });
   const result = (await client.run(page.id, 'callAll()')) as { calls: number; differences: string[] };
   await photograph('classroom-calls');
   assert.equal(result.differences.join('\n'), '');
-  const record = `navigator.mediaDevices.getUserMedia({ audio: true, video: true }).then(({ id }) => id)`;
-  assert(await client.run(page.id, record), 'it may use camera and microphone');
+  const recordScript = `navigator.mediaDevices.getUserMedia({ audio: true, video: true }).then(({ id }) => id)`;
+  assert(await client.run(page.id, recordScript), 'it may use camera and microphone');
   await client.run(page.id, 'void EV2Client.invokeMethod.exitClassRoom()');
   await client.waitForAnnouncement('CLASS_EXIT');
   settings.courseRules.cfg = [];

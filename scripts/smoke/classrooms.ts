@@ -37,24 +37,24 @@ export const classroomSteps: Step[] = [
 /** The client holds back a request that comes within five seconds of the last one. */
 const BETWEEN_ENTRIES_MS = 5200;
 
-let lastEntry = Number.NEGATIVE_INFINITY;
+let lastEntryTime = Number.NEGATIVE_INFINITY;
 
 /** Notes that a room is entered now, for steps that enter rooms without `enter`. */
 export function noteEntry(): void {
-  lastEntry = Date.now();
+  lastEntryTime = Date.now();
 }
 
 /** Resolves when the client takes the next request to enter. */
-export const untilEntryAllowed = (): Promise<void> => delay(lastEntry + BETWEEN_ENTRIES_MS - Date.now());
+export const untilEntryAllowed = (): Promise<void> => delay(lastEntryTime + BETWEEN_ENTRIES_MS - Date.now());
 
 export async function enter({ client }: Context, kind: string, theme = ''): Promise<void> {
   await untilEntryAllowed();
   const { id } = await client.page(HOME_PAGE);
   // The button may still be disabled from the last time that this lesson was entered.
-  const button = `document.querySelector('li.open[data-kind=${kind}][data-theme="${theme}"] .button')`;
-  await client.until(id, `${button}?.disabled === false`);
-  await client.run(id, `${button}.click()`);
-  lastEntry = Date.now();
+  const buttonCode = `document.querySelector('li.open[data-kind=${kind}][data-theme="${theme}"] .button')`;
+  await client.until(id, `${buttonCode}?.disabled === false`);
+  await client.run(id, `${buttonCode}.click()`);
+  lastEntryTime = Date.now();
 }
 
 export async function untilHome({ client }: Context, address = HOME_PAGE): Promise<void> {
@@ -67,11 +67,13 @@ export async function untilHome({ client }: Context, address = HOME_PAGE): Promi
 }
 
 /** Waits until the room fills its window, which may still be growing to the size of the screen. */
-export async function untilWindowFilled({ client }: Context, room: number): Promise<void> {
-  const window = (await client.windows()).find(({ views }) => views.some(view => view.id === room))!;
-  const sizeOf = (page: number) => client.run(page, `innerWidth + ' × ' + innerHeight`);
+export async function untilWindowFilled({ client }: Context, roomPageId: number): Promise<void> {
+  const roomWindow = (await client.windows()).find(({ views }) =>
+    views.some(view => view.id === roomPageId),
+  )!;
+  const readSize = (pageId: number) => client.run(pageId, `innerWidth + ' × ' + innerHeight`);
   await waitFor('a classroom that fills its window', 5000, async () => {
-    const [roomSize, windowSize] = await Promise.all([sizeOf(room), sizeOf(window.id)]);
+    const [roomSize, windowSize] = await Promise.all([readSize(roomPageId), readSize(roomWindow.id)]);
     return roomSize === windowSize;
   });
 }
@@ -114,17 +116,17 @@ async function followToNextRoom(context: Context) {
   const { id, room } = await openClass(context);
   await untilConnectedOnce();
   room.send(nextRoom(service.origin));
-  const start = Date.now();
-  const next = await waitFor('the other room', 30_000, async () => {
+  const startTime = Date.now();
+  const nextPage = await waitFor('the other room', 30_000, async () => {
     const windows = await client.windows();
     assert(!windows.some(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE)));
     const pages = windows.flatMap(({ views }) => views);
     return pages.find(page => page.url.includes(CLASSROOM) && page.id !== id && !page.isLoading);
   });
-  await client.until(next.id, `document.body.innerText.includes('何老师')`);
+  await client.until(nextPage.id, `document.body.innerText.includes('何老师')`);
   await photograph('next-room');
-  lastEntry = Date.now();
-  return `after ${lastEntry - start} ms`;
+  lastEntryTime = Date.now();
+  return `after ${lastEntryTime - startTime} ms`;
 }
 
 async function loseRoomPage({ client }: Context) {
@@ -135,7 +137,7 @@ async function loseRoomPage({ client }: Context) {
     const page = await client.page(CLASSROOM);
     return page.id !== id;
   });
-  lastEntry = Date.now();
+  lastEntryTime = Date.now();
 }
 
 export async function leaveByPage(context: Context) {
@@ -167,19 +169,19 @@ async function enterAiClass(context: Context) {
   const { id } = await client.page(CLASSROOM);
   await client.until(id, `document.querySelector('.player') !== null`);
   await photograph('ai-class');
-  const [room] = (await client.windows()).filter(({ views }) => views.some(view => view.id === id));
-  await client.close(room!.id);
+  const [roomWindow] = (await client.windows()).filter(({ views }) => views.some(view => view.id === id));
+  await client.close(roomWindow!.id);
   await client.click(id, '.question .button');
   await client.until(id, `document.querySelector('.question') === null`);
-  await leaveByWindow(context, room!.id);
+  await leaveByWindow(context, roomWindow!.id);
 }
 
 /** Closes the window until it is gone. The first time the page asks whether the student wants to leave. */
-export async function leaveByWindow(context: Context, window: number): Promise<void> {
+export async function leaveByWindow(context: Context, windowId: number): Promise<void> {
   const { client } = context;
   await waitFor('the room to close', 10_000, async () => {
-    const isOpen = (await client.windows()).some(({ id }) => id === window);
-    if (isOpen) await client.close(window);
+    const isOpen = (await client.windows()).some(({ id }) => id === windowId);
+    if (isOpen) await client.close(windowId);
     return !isOpen;
   });
   await untilHome(context);
@@ -221,23 +223,23 @@ async function openClassAgain(context: Context) {
   await photograph('class-closed');
   roomPages.fault = undefined;
   await client.click(id, '.confirm');
-  const room = await client.page(CLASSROOM);
-  await client.until(room.id, `document.body.innerText.includes('林老师')`);
-  await reloadWithoutNetwork(context, room.id);
+  const roomPage = await client.page(CLASSROOM);
+  await client.until(roomPage.id, `document.body.innerText.includes('林老师')`);
+  await reloadWithoutNetwork(context, roomPage.id);
   await leaveByPage(context);
 }
 
 /** The client must not take the browser's page for a failed load for the classroom, although it shows something. */
-async function reloadWithoutNetwork({ client, service }: Context, room: number) {
+async function reloadWithoutNetwork({ client, service }: Context, roomPageId: number) {
   // Gives the client time to notice that the room is drawn.
   await delay(4000);
   service.setReachable(false);
-  await client.run(room, 'location.reload()');
+  await client.run(roomPageId, 'location.reload()');
   const { id } = await client.page('ui_dialog_default');
   await client.until(id, `document.body.innerText.includes('教室还没有打开')`);
   service.setReachable(true);
   await client.click(id, '.confirm');
-  await client.until(room, `document.body.innerText.includes('林老师')`);
+  await client.until(roomPageId, `document.body.innerText.includes('林老师')`);
 }
 
 async function findRoomLate(context: Context) {
@@ -246,9 +248,13 @@ async function findRoomLate(context: Context) {
   await enter(context, 'live');
   const dialog = await client.page('ui_dialog_default');
   await client.until(dialog.id, `document.body.innerText.includes('教室还没有打开')`);
-  const views = async () => (await client.windows()).flatMap(window => window.views);
-  await waitFor('the room alone', 15_000, async () => !(await views()).some(({ id }) => id === dialog.id));
+  const listViews = async () => (await client.windows()).flatMap(window => window.views);
+  await waitFor(
+    'the room alone',
+    15_000,
+    async () => !(await listViews()).some(({ id }) => id === dialog.id),
+  );
   roomPages.fault = undefined;
-  const [room] = (await client.windows()).filter(({ url }) => !url.includes(HOME_PAGE));
-  await leaveByWindow(context, room!.id);
+  const [roomWindow] = (await client.windows()).filter(({ url }) => !url.includes(HOME_PAGE));
+  await leaveByWindow(context, roomWindow!.id);
 }

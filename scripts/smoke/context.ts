@@ -11,7 +11,7 @@ export interface Context {
   service: Service;
   env: NodeJS.ProcessEnv;
   /** The user's home folder. */
-  home: string;
+  homeFolder: string;
   /** Photographs the windows of a client, by default of `client`, or a page in another browser. */
   photograph(stage: string, target?: Pick<DrivenClient, 'photograph'>): Promise<string[]>;
 }
@@ -42,12 +42,12 @@ export function waitForRequest(
 const SETTINGS_FOLDER = process.platform === 'darwin' ? 'Library/Application Support' : '.config';
 
 /** The client's folder for data that Windows copies to a user's other computers. The browser's folder is in it, too. */
-export const settingsFolder = ({ home }: Context): string =>
-  join(home, process.platform === 'win32' ? 'Roaming' : SETTINGS_FOLDER, 'Orvane');
+export const settingsFolder = ({ homeFolder }: Context): string =>
+  join(homeFolder, process.platform === 'win32' ? 'Roaming' : SETTINGS_FOLDER, 'Orvane');
 
 /** The client's folder for lessons, courseware and logs. */
-export const dataFolder = ({ home }: Context): string =>
-  join(home, process.platform === 'win32' ? 'Local' : SETTINGS_FOLDER, 'Orvane/VodeZoruduv');
+export const dataFolder = ({ homeFolder }: Context): string =>
+  join(homeFolder, process.platform === 'win32' ? 'Local' : SETTINGS_FOLDER, 'Orvane/VodeZoruduv');
 
 /** What the client has stored, but for the browser's folder: files vanish there while they are being listed. */
 export async function storedFiles(context: Context): Promise<string[]> {

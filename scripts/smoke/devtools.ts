@@ -26,44 +26,44 @@ const SWITCH_PAGE = '/pages/switchConfig/';
 
 let client: DrivenClient;
 let desktop: Desktop;
-let config: string;
+let configPath: string;
 
 const says = (text: string) => `document.body.innerText.includes(${JSON.stringify(text)})`;
-const button = (text: string) =>
+const buttonCode = (text: string) =>
   `[...document.querySelectorAll('button')].find(({ innerText }) => innerText === '${text}')`;
-const buttons = `document.querySelectorAll('button').length`;
-const openTestPage = (name: string) =>
+const BUTTON_COUNT_CODE = `document.querySelectorAll('button').length`;
+const openTestPageScript = (name: string) =>
   `void DacetClient.BeforeClassBvManager.loadURLByCommonBV('vedozeroz://dist-render/render/pages/${name}/index.html')`;
-const press = (page: number, text: string) => client.run(page, `${button(text)}.click()`);
-const windowOf = async (address: string): Promise<WindowSummary | undefined> =>
+const press = (pageId: number, text: string) => client.run(pageId, `${buttonCode(text)}.click()`);
+const findWindow = async (address: string): Promise<WindowSummary | undefined> =>
   (await client.windows()).find(({ url }) => url.includes(address));
 
 /** On a display, a window misses clicks while it is still coming up, and gets no keys while another is in front of it. */
-async function clickUntil(condition: string, page: number, selector: string) {
+async function clickUntil(condition: string, pageId: number, selector: string) {
   await waitFor(condition, 5000, async () => {
-    await client.click(page, selector);
-    return client.run(page, condition);
+    await client.click(pageId, selector);
+    return client.run(pageId, condition);
   });
 }
 
-async function typeFirst(page: number, selector: string, text: string) {
-  await clickUntil(`document.activeElement.matches('${selector}')`, page, selector);
-  await client.type(page, selector, text);
+async function typeFirst(pageId: number, selector: string, text: string) {
+  await clickUntil(`document.activeElement.matches('${selector}')`, pageId, selector);
+  await client.type(pageId, selector, text);
 }
 
-async function pressShortcut(page: number, selector: string, letter: string) {
-  await clickUntil('document.hasFocus()', page, selector);
-  await client.press(page, letter, 'control', 'shift');
+async function pressShortcut(pageId: number, selector: string, letter: string) {
+  await clickUntil('document.hasFocus()', pageId, selector);
+  await client.press(pageId, letter, 'control', 'shift');
 }
 
 async function startClient(context: Context, name: string, envType: string) {
-  const folder = join(context.home, name);
+  const folder = join(context.homeFolder, name);
   desktop = await createRecordingDesktop(folder);
-  config = join(folder, 'runtime.json');
+  configPath = join(folder, 'runtime.json');
   const baseConfig = JSON.parse(await readFile(context.env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
-  await writeFile(config, JSON.stringify({ ...baseConfig, envType }));
+  await writeFile(configPath, JSON.stringify({ ...baseConfig, envType }));
   const folders = { XDG_CONFIG_HOME: folder, PATH: folder + delimiter + process.env.PATH };
-  client = new DrivenClient({ env: { ...context.env, ...folders, VELMORA_RUNTIME_CONFIG: config } });
+  client = new DrivenClient({ env: { ...context.env, ...folders, VELMORA_RUNTIME_CONFIG: configPath } });
   const home = await client.page(HOME_PAGE);
   await client.type(home.id, '[name=tel]', '13800138009');
   await client.type(home.id, '[name=code]', '2468');
@@ -73,22 +73,22 @@ async function startClient(context: Context, name: string, envType: string) {
 }
 
 async function openDebugWindow(context: Context) {
-  const home = await startClient(context, 'developer', 'Test');
-  await pressShortcut(home, 'nav .section', 'Z');
+  const homePageId = await startClient(context, 'developer', 'Test');
+  await pressShortcut(homePageId, 'nav .section', 'Z');
   const { id } = await client.page(DEBUG_PAGE);
-  await client.until(id, says(`当前激活BW ID: ${home} PID: `));
+  await client.until(id, says(`当前激活BW ID: ${homePageId} PID: `));
   await client.until(id, says(`URL: ${context.service.origin}${HOME_PAGE}`));
   await context.photograph('debug-window', client);
 }
 
 async function moveViews({ photograph }: Context) {
-  const home = (await client.page(HOME_PAGE)).id;
+  const homePageId = (await client.page(HOME_PAGE)).id;
   const { id } = await client.page(DEBUG_PAGE);
-  await client.run(home, openTestPage('bvmTest'));
+  await client.run(homePageId, openTestPageScript('bvmTest'));
   const view = await client.page('/bvmTest/');
   await client.run(view.id, 'globalThis.mark = 1');
   await client.until(id, says('/bvmTest/index.html'));
-  const isShown = async () => (await windowOf(HOME_PAGE))!.views.some(({ id }) => id === view.id);
+  const isShown = async () => (await findWindow(HOME_PAGE))!.views.some(({ id }) => id === view.id);
   assert(await isShown());
   await photograph('debug-views', client);
   await press(id, '移除');
@@ -104,10 +104,10 @@ async function recordPerformance() {
   await press(id, '开始收集性能日志');
   await delay(4500);
   await press(id, '停止收集性能日志');
-  const file = await waitFor('the opened log', 5000, async () =>
-    (await desktop.openedTargets()).find(path => path.endsWith('performance_analysis.log')),
+  const logPath = await waitFor('the opened log', 5000, async () =>
+    (await desktop.listOpenedTargets()).find(path => path.endsWith('performance_analysis.log')),
   );
-  const lines = (await readFile(file, 'utf8'))
+  const lines = (await readFile(logPath, 'utf8'))
     .trim()
     .split('\n')
     .map(line => JSON.parse(line));
@@ -136,14 +136,14 @@ async function callByHand({ photograph }: Context) {
 }
 
 async function useTestPages({ photograph }: Context) {
-  const home = (await client.page(HOME_PAGE)).id;
-  const homeAlone = () =>
-    waitFor('the home page alone', 5000, async () => (await windowOf(HOME_PAGE))!.views.length === 0);
+  const homePageId = (await client.page(HOME_PAGE)).id;
+  const untilHomeAlone = () =>
+    waitFor('the home page alone', 5000, async () => (await findWindow(HOME_PAGE))!.views.length === 0);
   const view = await client.page('/bvmTest/');
   await client.until(view.id, says('BVName'));
   await press(view.id, '关闭自己CloseBV');
-  await homeAlone();
-  await client.run(home, openTestPage('dacetClientAction'));
+  await untilHomeAlone();
+  await client.run(homePageId, openTestPageScript('dacetClientAction'));
   const { id } = await client.page('/dacetClientAction/');
   await client.run(
     id,
@@ -158,25 +158,25 @@ async function useTestPages({ photograph }: Context) {
     `['RetGetAppDataTemDirectory', 'APP_DATA_PATH'].every(word => said.some(text => text.includes(word)))`,
   );
   await photograph('host-calls', client);
-  await client.run(home, 'void DacetClient.BeforeClassBvManager.closeTopBV()');
+  await client.run(homePageId, 'void DacetClient.BeforeClassBvManager.closeTopBV()');
   // A key that is pressed while a view closes is lost.
-  await homeAlone();
+  await untilHomeAlone();
 }
 
 async function switchEnvironment({ photograph }: Context) {
-  const home = (await client.page(HOME_PAGE)).id;
-  const before = JSON.parse(await readFile(config, 'utf8'));
-  await pressShortcut(home, 'nav .section', 'K');
+  const homePageId = (await client.page(HOME_PAGE)).id;
+  const previousConfig = JSON.parse(await readFile(configPath, 'utf8'));
+  await pressShortcut(homePageId, 'nav .section', 'K');
   const { id } = await client.page(SWITCH_PAGE);
-  await client.until(id, `document.querySelector('[name=appHost]').value === '${before.appHost}'`);
+  await client.until(id, `document.querySelector('[name=appHost]').value === '${previousConfig.appHost}'`);
   await typeFirst(id, '[name=streamDomain]', 'media.example');
   await client.click(id, '[name=xunjian]');
   await client.click(id, 'button.main');
   await client.until(id, says('环境配置同步成功'));
   await photograph('environment-switch', client);
-  const { streamDomain, xunjian, feLogCounter, endpoints } = JSON.parse(await readFile(config, 'utf8'));
+  const { streamDomain, xunjian, feLogCounter, endpoints } = JSON.parse(await readFile(configPath, 'utf8'));
   assert.deepEqual([streamDomain, xunjian, feLogCounter], ['media.example', 1, 0]);
-  assert.deepEqual(endpoints, before.endpoints);
+  assert.deepEqual(endpoints, previousConfig.endpoints);
 }
 
 async function enterTestRoom({ photograph }: Context) {
@@ -187,7 +187,7 @@ async function enterTestRoom({ photograph }: Context) {
   const room = await client.page(CLASSROOM, 30_000);
   await client.until(room.id, says('林老师'));
   await client.close((await client.page(DEBUG_PAGE)).id);
-  await waitFor('the end of the debug window', 5000, async () => !(await windowOf(DEBUG_PAGE)));
+  await waitFor('the end of the debug window', 5000, async () => !(await findWindow(DEBUG_PAGE)));
   await pressShortcut(room.id, 'body', 'Z');
   const debug = await client.page(DEBUG_PAGE);
   await client.until(debug.id, says('name：room'));
@@ -201,20 +201,20 @@ async function enterTestRoom({ photograph }: Context) {
 }
 
 async function lookAtFamilyClient(context: Context) {
-  const home = await startClient(context, 'family', 'Release');
+  const homePageId = await startClient(context, 'family', 'Release');
   for (const name of ['dacetClientAction', 'actionDebug']) {
-    await client.run(home, openTestPage(name));
+    await client.run(homePageId, openTestPageScript(name));
     const { id } = await client.page(`/${name}/`);
     await client.until(id, `document.querySelector('[type=password]') !== null`);
-    assert.equal(await client.run(id, buttons), 0);
+    assert.equal(await client.run(id, BUTTON_COUNT_CODE), 0);
   }
-  await client.press(home, 'K', 'control', 'shift');
-  await client.press(home, 'Z', 'control', 'shift');
+  await client.press(homePageId, 'K', 'control', 'shift');
+  await client.press(homePageId, 'Z', 'control', 'shift');
   const { id } = await client.page(DEBUG_PAGE);
   await typeFirst(id, '[type=password]', 'guess');
-  assert.equal(await client.run(id, buttons), 0);
+  assert.equal(await client.run(id, BUTTON_COUNT_CODE), 0);
   await context.photograph('debug-locked', client);
-  assert.equal(await windowOf(SWITCH_PAGE), undefined);
-  await waitFor('the end of the debug window', 15_000, async () => !(await windowOf(DEBUG_PAGE)));
+  assert.equal(await findWindow(SWITCH_PAGE), undefined);
+  await waitFor('the end of the debug window', 15_000, async () => !(await findWindow(DEBUG_PAGE)));
   await client.quit();
 }

@@ -11,18 +11,18 @@ export const homeSteps: Step[] = [
 
 async function comeBackFromPartner({ client, service }: Context) {
   const { id } = await client.page(HOME_PAGE);
-  const partner = await service.openHost('www.partner.example');
-  const back = encodeURIComponent(`${service.origin}${HOME_PAGE}?from=partner`);
+  const partnerOrigin = await service.openHost('www.partner.example');
+  const backAddress = encodeURIComponent(`${service.origin}${HOME_PAGE}?from=partner`);
   await client.run(
     id,
-    `document.body.append(Object.assign(document.createElement('iframe'), { src: '${partner}/partner?back=${back}' }))`,
+    `document.body.append(Object.assign(document.createElement('iframe'), { src: '${partnerOrigin}/partner?back=${backAddress}' }))`,
   );
   await client.page('from=partner');
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
 }
 
 const LONG_NAME_FITS = `(() => {
-  const [name, refresh] = ['.user-info span', '[aria-label=刷新]'].map(one => document.querySelector(one));
+  const [name, refresh] = ['.user-info span', '[aria-label=刷新]'].map(selector => document.querySelector(selector));
   name.textContent = '艾'.repeat(30);
   return name.getBoundingClientRect().right <= refresh.getBoundingClientRect().left;
 })()`;

@@ -7,7 +7,7 @@ import { PRODUCT } from '../../src/shell/engine/product';
 import { resourceFiles } from '../../src/update/hot/resources';
 import { APP_ROOT } from '../build';
 import { packageForHere } from '../installed-client';
-import { testedNode } from '../shipped-node';
+import { findTestedNode } from '../shipped-node';
 
 export interface Version {
   appVersion: string;
@@ -20,26 +20,26 @@ const isWindows = process.platform === 'win32';
  * Variables with which the system trusts the stand-in's certificate but Node doesn't, as where a school or a virus scanner
  * reads all connections.
  */
-const trustedBySystem = () =>
-  isOnInternet && testedNode() !== process.execPath
+const createTrustVariables = () =>
+  isOnInternet && findTestedNode() !== process.execPath
     ? { NODE_EXTRA_CA_CERTS: '', SSL_CERT_FILE: process.env.NODE_EXTRA_CA_CERTS }
     : {};
 
 export class Installation {
-  readonly files;
-  private readonly program: string;
+  readonly paths;
+  private readonly programFolder: string;
 
   /** `config` is the configuration of a client that finds the stand-in. */
   constructor(
     private readonly folder: string,
     private readonly config: object,
   ) {
-    this.program = join(folder, 'program');
-    this.files = resourceFiles(join(this.program, 'resources'));
+    this.programFolder = join(folder, 'program');
+    this.paths = resourceFiles(join(this.programFolder, 'resources'));
   }
 
   async install(version: Version): Promise<void> {
-    await packageForHere(this.program, await this.build(version));
+    await packageForHere(this.programFolder, await this.build(version));
   }
 
   /** The built client with another version number. */
@@ -52,16 +52,20 @@ export class Installation {
   }
 
   start(env: NodeJS.ProcessEnv): DrivenClient {
-    const installedProgram = join(this.program, isWindows ? `${PRODUCT}.exe` : PRODUCT.toLowerCase());
-    const local = join(this.folder, 'Local');
-    const folders = { XDG_CONFIG_HOME: local, APPDATA: join(this.folder, 'Roaming'), LOCALAPPDATA: local };
+    const installedProgram = join(this.programFolder, isWindows ? `${PRODUCT}.exe` : PRODUCT.toLowerCase());
+    const localFolder = join(this.folder, 'Local');
+    const folders = {
+      XDG_CONFIG_HOME: localFolder,
+      APPDATA: join(this.folder, 'Roaming'),
+      LOCALAPPDATA: localFolder,
+    };
     return new DrivenClient({
       installedProgram,
-      env: { ...env, ...folders, ...trustedBySystem(), VELMORA_RUNTIME_CONFIG: '' },
+      env: { ...env, ...folders, ...createTrustVariables(), VELMORA_RUNTIME_CONFIG: '' },
     });
   }
 
-  async version(): Promise<number> {
-    return JSON.parse(await readFile(this.files.config, 'utf8')).appVersionCode;
+  async readVersion(): Promise<number> {
+    return JSON.parse(await readFile(this.paths.config, 'utf8')).appVersionCode;
   }
 }

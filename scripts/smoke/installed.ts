@@ -11,7 +11,7 @@ import { updateBundle } from '../installed-client';
 import { type Context, HOME_PAGE, type Step, waitForRequest } from './context';
 import { Installation, type Version } from './installation';
 
-const CHECK = '/oskalui/switch/hotupdate';
+const CHECK_PATH = '/oskalui/switch/hotupdate';
 const OLDER = { appVersion: '6.7.0', appVersionCode: 273 };
 const NEWER = { appVersion: '6.8.0', appVersionCode: 274 };
 const DEAD = { appVersion: '6.9.0', appVersionCode: 275 };
@@ -26,9 +26,9 @@ export const installedSteps: Step[] = [
 ];
 
 async function fetchNextVersion(context: Context) {
-  const { service, env, photograph, home } = context;
+  const { service, env, photograph, homeFolder } = context;
   const config = JSON.parse(await readFile(env.VELMORA_RUNTIME_CONFIG!, 'utf8'));
-  const folder = join(home, '妈妈的 computer');
+  const folder = join(homeFolder, '妈妈的 computer');
   const keys = { ...config.keys, updates: publicKeyOf(privateKey) };
   computer = new Installation(folder, { ...config, keys });
   await computer.install(OLDER);
@@ -42,9 +42,9 @@ async function fetchNextVersion(context: Context) {
   await client.type(id, '[name=tel]', '13800138009');
   await client.type(id, '[name=code]', '2468');
   await client.click(id, 'form .button');
-  await waitForRequest(service, CHECK, ({ body }) => body.includes('vc=273'));
+  await waitForRequest(service, CHECK_PATH, ({ body }) => body.includes('vc=273'));
   await untilUpdated();
-  const { isSuccess, msg } = JSON.parse(await readFile(computer.files.result, 'utf8'));
+  const { isSuccess, msg } = JSON.parse(await readFile(computer.paths.result, 'utf8'));
   assert.deepEqual({ isSuccess, msg }, { isSuccess: true, msg: undefined });
   await untilVersionShown(client, OLDER);
   await photograph('installed', client);
@@ -52,16 +52,16 @@ async function fetchNextVersion(context: Context) {
 }
 
 const untilUpdated = () =>
-  waitFor('the result of the update', 30_000, async () => existsSync(computer.files.result));
+  waitFor('the result of the update', 30_000, async () => existsSync(computer.paths.result));
 
 /** Waits for the new archive: on Windows a helper puts it in place after the client has quit. */
 const untilInPlace = () =>
-  waitFor('the new archive in its place', 10_000, async () => !existsSync(computer.files.staged));
+  waitFor('the new archive in its place', 10_000, async () => !existsSync(computer.paths.staged));
 
 async function startNextVersion({ service, env, photograph }: Context) {
   await untilInPlace();
   const client = computer.start(env);
-  await waitForRequest(service, CHECK, ({ body }) => body.includes('vc=274'));
+  await waitForRequest(service, CHECK_PATH, ({ body }) => body.includes('vc=274'));
   await untilVersionShown(client, NEWER);
   await photograph('installed-next', client);
   await client.quit();
@@ -70,21 +70,21 @@ async function startNextVersion({ service, env, photograph }: Context) {
 }
 
 async function comeBack({ env, photograph }: Context) {
-  const next = await computer.build(DEAD);
-  for (const name of ['main.js', 'driven.js']) await writeFile(join(next, name), 'process.exit(1)');
-  publishHotUpdate(DEAD.appVersionCode, await updateBundle(next, privateKey));
+  const deadAppRoot = await computer.build(DEAD);
+  for (const name of ['main.js', 'driven.js']) await writeFile(join(deadAppRoot, name), 'process.exit(1)');
+  publishHotUpdate(DEAD.appVersionCode, await updateBundle(deadAppRoot, privateKey));
   const updatingClient = computer.start(env);
   await untilUpdated();
   await updatingClient.quit();
   await untilInPlace();
   for (const _inVain of [1, 2]) assert.equal(await computer.start(env).ended, 1);
-  publishHotUpdate(DEAD.appVersionCode + 1, await updateBundle(next));
+  publishHotUpdate(DEAD.appVersionCode + 1, await updateBundle(deadAppRoot));
   const client = computer.start(env);
   // On a slow computer, the first version may have run long enough to be trusted more than the next one.
   await untilVersionShown(client, NEWER, OLDER);
   await photograph('installed-again', client);
   await waitFor('the refusal of the unsigned version', 30_000, async () =>
-    (await readFile(computer.files.result, 'utf8').catch(() => '')).includes('diffError'),
+    (await readFile(computer.paths.result, 'utf8').catch(() => '')).includes('diffError'),
   );
   await client.quit();
 }

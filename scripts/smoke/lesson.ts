@@ -41,44 +41,44 @@ let teacher: Awaited<ReturnType<typeof openClass>>['room'];
 const answersTo = (interactId: number) => answers.handedIn.filter(answer => answer.interactId === interactId);
 
 /** The page of this courseware, in its container. */
-const courseware = ({ client }: Context, name: CoursewareName, types = sourceTypes) =>
+const findCourseware = ({ client }: Context, name: CoursewareName, types = sourceTypes) =>
   client.page(`/${types[name]}_`, 30_000);
 
 /** Waits for the page that shows the question: one that was opened ahead of the question may be replaced by another. */
 export async function findQuestion(
   context: Context,
   name: CoursewareName,
-  part: string,
+  selector: string,
   types?: typeof sourceTypes,
 ): Promise<number> {
   return waitFor('the question', 30_000, async () => {
-    const { id } = await courseware(context, name, types);
+    const { id } = await findCourseware(context, name, types);
     const isThere = await context.client
-      .run(id, `document.querySelector('${part}') !== null`)
+      .run(id, `document.querySelector('${selector}') !== null`)
       .catch(() => false);
     return isThere ? id : undefined;
   });
 }
 
 /** Waits until the page has got its place on the board and has been painted there. */
-async function untilSeen({ client }: Context, page: number): Promise<void> {
-  await client.until(page, 'innerWidth > 400');
-  await client.run(page, 'new Promise(done => requestAnimationFrame(() => setTimeout(done, 500)))');
+async function untilSeen({ client }: Context, pageId: number): Promise<void> {
+  await client.until(pageId, 'innerWidth > 400');
+  await client.run(pageId, 'new Promise(done => requestAnimationFrame(() => setTimeout(done, 500)))');
 }
 
 /**
  * Clicks an option until it is shown as chosen, and returns the id of the question's page. On a slow computer a
  * question misses clicks while it opens, and the client restarts its page if it isn't ready in time.
  */
-async function choose(context: Context, option: number): Promise<number> {
+async function choose(context: Context, optionIndex: number): Promise<number> {
   const { client } = context;
   return waitFor('the choice', 30_000, async () => {
-    const { id } = await courseware(context, 'choice');
+    const { id } = await findCourseware(context, 'choice');
     const shows = (selector: string) =>
       client.run(id, `document.querySelector('${selector}') !== null`).catch(() => false);
-    if (!(await shows(OPTIONS[option]!))) return undefined;
-    await client.click(id, OPTIONS[option]!).catch(() => {});
-    return (await shows(`${OPTIONS[option]}.chosen`)) ? id : undefined;
+    if (!(await shows(OPTIONS[optionIndex]!))) return undefined;
+    await client.click(id, OPTIONS[optionIndex]!).catch(() => {});
+    return (await shows(`${OPTIONS[optionIndex]}.chosen`)) ? id : undefined;
   });
 }
 
@@ -103,7 +103,7 @@ async function joinClass(context: Context): Promise<void> {
 async function followPages(context: Context) {
   const { client, photograph } = context;
   await joinClass(context);
-  const { id } = await courseware(context, 'pages');
+  const { id } = await findCourseware(context, 'pages');
   // The lesson played by itself until it was stopped, so a question may be open.
   for (const name of ['choice', 'drag'] as const) await closeQuestion(context, name);
   teacher.send(turnTo(1));
@@ -160,22 +160,22 @@ async function loseQuestion(context: Context) {
 
 async function loseRoom(context: Context) {
   const { client, photograph } = context;
-  const before = await courseware(context, 'choice');
+  const previousPage = await findCourseware(context, 'choice');
   // Then the question has to be started and changed again.
   teacher.send(change('choice', { interactId: lastId, question: fenceQuestion }));
   await client.crash((await client.page(CLASSROOM)).id);
-  await findChoice(context, before.id);
-  const pages = await courseware(context, 'pages');
-  await client.until(pages.id, `document.body.innerText.includes('量一量')`);
+  await findChoice(context, previousPage.id);
+  const lessonPages = await findCourseware(context, 'pages');
+  await client.until(lessonPages.id, `document.body.innerText.includes('量一量')`);
   await photograph('room-again');
 }
 
-async function findChoice(context: Context, lostPage?: number): Promise<void> {
+async function findChoice(context: Context, lostPageId?: number): Promise<void> {
   const { client } = context;
   await waitFor('the question once more', 40_000, async () => {
-    const page = await courseware(context, 'choice');
-    const chosen = `document.querySelector('.chosen')?.innerText.includes('24')`;
-    return page.id !== lostPage && client.run(page.id, chosen).catch(() => false);
+    const page = await findCourseware(context, 'choice');
+    const isChosenCode = `document.querySelector('.chosen')?.innerText.includes('24')`;
+    return page.id !== lostPageId && client.run(page.id, isChosenCode).catch(() => false);
   });
 }
 
@@ -188,22 +188,22 @@ async function loseBrowser(context: Context) {
   context.restart();
   await context.client.page(CLASSROOM, 60_000);
   await findChoice(context);
-  const time = Math.round(performance.now() - endTime);
-  const { id } = await courseware(context, 'choice');
+  const returnTimeMs = Math.round(performance.now() - endTime);
+  const { id } = await findCourseware(context, 'choice');
   await context.photograph('question-after-restart');
   await context.client.click(id, 'footer .button');
   await context.client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
   assert.equal(answersTo(interactId).length, 1);
   await closeQuestion(context, 'choice');
-  return `after ${time} ms`;
+  return `after ${returnTimeMs} ms`;
 }
 
 /** The service takes the answer and doesn't say so; the student starts the client again and goes back to class. */
 async function killClient(context: Context) {
   answers.fault = 'silent';
   teacher.send(askQuestion('choice', { interactId: ++lastId, question: fenceQuestion }));
-  const question = await choose(context, 2);
-  await context.client.click(question, 'footer .button');
+  const questionPageId = await choose(context, 2);
+  await context.client.click(questionPageId, 'footer .button');
   await waitFor('the answer', 10_000, async () => answersTo(lastId).length > 0);
   context.client.process.kill('SIGKILL');
   await context.client.ended;
@@ -213,7 +213,7 @@ async function killClient(context: Context) {
   context.restart();
   await context.client.page(HOME_PAGE, 30_000);
   await joinClass(context);
-  const { id } = await courseware(context, 'choice');
+  const { id } = await findCourseware(context, 'choice');
   await context.client.until(id, `document.body.innerText.includes('老师收到你的答案啦')`);
   assert.equal(answersTo(lastId).length, 1, 'counted once');
   await context.photograph('answer-arrived');

@@ -12,12 +12,12 @@ const SWITCHES = [
 ];
 
 const IS_SEEN = `document.querySelector('.live.seen') !== null`;
-const PICTURE = `(() => {
+const PICTURE_PIXELS = `(() => {
   const canvas = new OffscreenCanvas(16, 12).getContext('2d');
   canvas.drawImage(document.querySelector('.live video'), 0, 0, 16, 12);
   return canvas.getImageData(0, 0, 16, 12).data.join();
 })()`;
-const LISTEN = `(() => {
+const LISTEN_SCRIPT = `(() => {
   const context = new AudioContext();
   globalThis.meter = new AnalyserNode(context, { fftSize: 32768 });
   context.createMediaStreamSource(document.querySelector('.live video').srcObject).connect(meter);
@@ -40,22 +40,22 @@ export async function watchTeacher(context: Context) {
       const check = () => document.querySelector('.open') ? done() : setTimeout(check, 50);
       check();
     })`);
-    const start = performance.now();
+    const startTime = performance.now();
     await desk.click('.open');
     await client.until(id, IS_SEEN);
-    const time = Math.round(performance.now() - start);
-    const firstPicture = await client.run(id, PICTURE);
-    await client.until(id, `${PICTURE} !== '${firstPicture}'`);
-    await client.run(id, LISTEN);
+    const delayMs = Math.round(performance.now() - startTime);
+    const firstPicture = await client.run(id, PICTURE_PIXELS);
+    await client.until(id, `${PICTURE_PIXELS} !== '${firstPicture}'`);
+    await client.run(id, LISTEN_SCRIPT);
     await client.until(id, IS_HEARD);
-    return { desk, time };
+    return { desk, time: delayMs };
   }
 
-  const first = await openCamera();
+  const firstOpening = await openCamera();
   await photograph('live-teacher');
-  await photograph('teachers-desk', first.desk);
-  await first.desk.close();
+  await photograph('teachers-desk', firstOpening.desk);
+  await firstOpening.desk.close();
   await client.until(id, `!(${IS_SEEN})`);
-  const second = await openCamera();
-  return `seen after ${first.time} ms, and again after ${second.time} ms`;
+  const secondOpening = await openCamera();
+  return `seen after ${firstOpening.time} ms, and again after ${secondOpening.time} ms`;
 }

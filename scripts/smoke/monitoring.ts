@@ -22,7 +22,7 @@ export const monitoringSteps: Step[] = [
 type Fields = Record<string, unknown>;
 
 async function checkStartUpMarks({ service }: Context) {
-  const starts = points(service, 'setup_app_perfromance_time');
+  const starts = findPoints(service, 'setup_app_perfromance_time');
   assert(starts.length > 0, 'there is a point of a start');
   const durations = starts.map(({ CPUNum, totalmem, platformName, systemVer, ...marks }) => {
     assert(Number(CPUNum) > 0 && Number(totalmem) > 0 && platformName && systemVer);
@@ -39,13 +39,13 @@ async function checkStartUpMarks({ service }: Context) {
 }
 
 async function sendLogs(context: Context) {
-  const { service, env, home } = context;
-  const logs = dirname((await storedFiles(context)).find(path => path.endsWith('simple.log'))!);
-  const expectedFiles = await readAll(logs);
+  const { service, env, homeFolder } = context;
+  const logFolder = dirname((await storedFiles(context)).find(path => path.endsWith('simple.log'))!);
+  const expectedFiles = await readTexts(logFolder);
   await makeCountsOlder(join(settingsFolder(context), 'config.json'));
 
   // The client takes itself for an installed one if its program has another name than Node's.
-  const execPath = join(home, `velmora${extname(process.execPath)}`);
+  const execPath = join(homeFolder, `velmora${extname(process.execPath)}`);
   await copyFile(process.execPath, execPath);
   const client = new DrivenClient({ env, execPath });
   try {
@@ -54,9 +54,9 @@ async function sendLogs(context: Context) {
     const { body } = await waitForRequest(service, '/tuvolog/record/file');
     const { fileUrl, uID } = JSON.parse(body);
     assert(uID > 0, 'the logs are those of a student');
-    const zip = join(home, 'logs.zip');
-    await writeFile(zip, Buffer.from(await (await fetch(fileUrl)).arrayBuffer()));
-    assert.deepEqual(await unzip(zip), expectedFiles);
+    const zipPath = join(homeFolder, 'logs.zip');
+    await writeFile(zipPath, Buffer.from(await (await fetch(fileUrl)).arrayBuffer()));
+    assert.deepEqual(await unzip(zipPath), expectedFiles);
     return `${Object.keys(expectedFiles).length} files`;
   } finally {
     await client.quit();
@@ -64,15 +64,15 @@ async function sendLogs(context: Context) {
 }
 
 /** Gives today's counts an older date, because the client sends them only when it starts on another day. */
-async function makeCountsOlder(store: string) {
-  const settings = JSON.parse(await readFile(store, 'utf8'));
+async function makeCountsOlder(storePath: string) {
+  const settings = JSON.parse(await readFile(storePath, 'utf8'));
   const counts = settings.DAY_TRACK_STATS_DATA ?? {};
   settings.DAY_TRACK_STATS_DATA = { 20260101: Object.values(counts)[0] };
-  await writeFile(store, JSON.stringify(settings));
+  await writeFile(storePath, JSON.stringify(settings));
 }
 
 async function checkCallCounts({ service }: Context) {
-  const [counts] = points(service, 'jsapi_call_statistic');
+  const [counts] = findPoints(service, 'jsapi_call_statistic');
   const calls = JSON.parse(String(counts?.actionMap));
   assert(calls.v1_Login > 0, 'sign-ins are counted');
   return `${Object.keys(calls).length} methods`;
@@ -83,16 +83,16 @@ const TEXT = /^"/;
 const DIGITS = /^"-?\d+(\.\d+)?"$/;
 const NUMBER = /^-?\d+(\.\d+)?$/;
 
-const fields = (names: string, form: RegExp) =>
+const fieldsWithForm = (names: string, form: RegExp) =>
   Object.fromEntries(names.split(' ').map(name => [name, form]));
 const PERFORMANCE = {
-  ...fields('uid an av vc i sp sv n syscpu sysgpu', TEXT),
-  ...fields('crt cd ld t', DIGITS),
+  ...fieldsWithForm('uid an av vc i sp sv n syscpu sysgpu', TEXT),
+  ...fieldsWithForm('crt cd ld t', DIGITS),
   syscpunum: NUMBER,
 };
 const MILESTONE = {
-  ...fields('an uid av sysmodel sysname', TEXT),
-  ...fields('lessonid courseid vc timecr', DIGITS),
+  ...fieldsWithForm('an uid av sysmodel sysname', TEXT),
+  ...fieldsWithForm('lessonid courseid vc timecr', DIGITS),
 };
 /** The reports that are checked. A log type and a field that no other report has (`mark`) identify each of them. */
 const REPORTS: [logType: string, mark: string, forms: Record<string, RegExp>][] = [
@@ -105,9 +105,12 @@ const REPORTS: [logType: string, mark: string, forms: Record<string, RegExp>][] 
     'tuvo_detect',
     'traceRoutes',
     {
-      ...fields('traceRoutes phoneModel phoneResolution systemVersion networkType networkOperator', TEXT),
-      ...fields('cpu memorySystemTotal memorySystemAvailable memoryAppUsed appVersion', NUMBER),
-      ...fields('pingCdnPktLoss pingCdnAvgTime pingHostPktLoss pingHostAvgTime', NUMBER),
+      ...fieldsWithForm(
+        'traceRoutes phoneModel phoneResolution systemVersion networkType networkOperator',
+        TEXT,
+      ),
+      ...fieldsWithForm('cpu memorySystemTotal memorySystemAvailable memoryAppUsed appVersion', NUMBER),
+      ...fieldsWithForm('pingCdnPktLoss pingCdnAvgTime pingHostPktLoss pingHostAvgTime', NUMBER),
       ...{ t: DIGITS, uid: /\d{2}/ },
     },
   ],
@@ -130,7 +133,7 @@ async function checkReports({ service }: Context) {
 }
 
 /** The fields of all points of this name, without the name in front of each. */
-function points(service: Service, name: string): Fields[] {
+function findPoints(service: Service, name: string): Fields[] {
   return service.requests
     .filter(({ path }) => path === '/apm/points')
     .flatMap(({ body }) => JSON.parse(body).points.map(({ data }: { data: Fields }) => data))
@@ -141,7 +144,7 @@ function points(service: Service, name: string): Fields[] {
 }
 
 /** The texts of all files in and below a folder. */
-async function readAll(folder: string): Promise<Record<string, string>> {
+async function readTexts(folder: string): Promise<Record<string, string>> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const paths = entries.filter(entry => entry.isFile()).map(entry => join(entry.parentPath, entry.name));
   return Object.fromEntries(

@@ -21,22 +21,22 @@ async function findReadySwitches({ service }: Context) {
 
 async function findModules(context: Context) {
   const path = join(settingsFolder(context), 'preload/prefix.json');
-  const list = await waitFor('the list of local modules', 15_000, () =>
+  const listJson = await waitFor('the list of local modules', 15_000, () =>
     readFile(path, 'utf8').catch(() => undefined),
   );
-  const { host, prefix_path, ...modules } = JSON.parse(list);
-  const pages = Object.values(modules as Record<string, { localRoutes: string[] }>).flatMap(
+  const { host, prefix_path, ...modules } = JSON.parse(listJson);
+  const pagePaths = Object.values(modules as Record<string, { localRoutes: string[] }>).flatMap(
     ({ localRoutes }) => localRoutes,
   );
-  assert(host && prefix_path && pages.length > 0);
-  for (const page of pages) await readFile(page);
-  return `${pages.length} pages`;
+  assert(host && prefix_path && pagePaths.length > 0);
+  for (const page of pagePaths) await readFile(page);
+  return `${pagePaths.length} pages`;
 }
 
 async function checkMarks({ service }: Context) {
-  const marked = service.requests.filter(({ headers }) => 'm-cfbcgwb-qcvvzo-z2rks2' in headers);
+  const markedRequests = service.requests.filter(({ headers }) => 'm-cfbcgwb-qcvvzo-z2rks2' in headers);
   assert.deepEqual(
-    marked.map(({ path }) => path),
+    markedRequests.map(({ path }) => path),
     [],
   );
   return `${service.requests.length} requests`;

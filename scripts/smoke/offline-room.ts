@@ -40,38 +40,38 @@ async function enter({ client }: Context): Promise<number> {
 }
 
 /** The room's controls disappear by themselves; a click on the courseware brings them back. */
-async function clickControl({ client }: Context, room: number, selector: string): Promise<void> {
-  await client.click(room, COURSEWARE);
-  await client.click(room, `.zone ${selector}`);
+async function clickControl({ client }: Context, roomPageId: number, selector: string): Promise<void> {
+  await client.click(roomPageId, COURSEWARE);
+  await client.click(roomPageId, `.zone ${selector}`);
 }
 
 async function playLesson(context: Context) {
   const { client, photograph } = context;
   const id = await enter(context);
-  const currentSecond = () => client.run(id, SECOND) as Promise<number>;
+  const readSecond = () => client.run(id, SECOND) as Promise<number>;
   await client.until(id, `document.querySelector('${COURSEWARE} video') && ${SECOND} > 0`);
   await photograph('offline-room');
   await clickControl(context, id, '[aria-label=暂停]');
   await client.until(id, `document.querySelector('.zone [aria-label=播放]') !== null`);
-  const paused = await currentSecond();
+  const pausedSecond = await readSecond();
   await new Promise(resolve => setTimeout(resolve, 1500));
-  assert.equal(await currentSecond(), paused, 'a paused lesson stands still');
+  assert.equal(await readSecond(), pausedSecond, 'a paused lesson stands still');
   await clickControl(context, id, 'progress');
   await client.until(id, `${IS_PLAYING} && ${SECOND} >= 39 && ${SECOND} < 50`);
   await clickControl(context, id, '.speed button');
   // A touch ends with "pointerleave" before its click, so a menu that closes on that event can't be used by finger.
   await client.tap(id, '.speed li:first-of-type button');
   await client.until(id, `document.querySelector('.speed').innerText === '2.0x'`);
-  const [start, from] = [Date.now(), await currentSecond()];
-  await client.until(id, `${SECOND} >= ${from + 8}`);
-  assert(Date.now() - start < 7500, 'it plays twice as fast');
+  const [startTime, startSecond] = [Date.now(), await readSecond()];
+  await client.until(id, `${SECOND} >= ${startSecond + 8}`);
+  assert(Date.now() - startTime < 7500, 'it plays twice as fast');
   await client.click(id, COURSEWARE);
   await client.until(id, `document.querySelector('.panel.shown')?.getAnimations().length === 0`);
   await photograph('offline-room-controls');
 }
 
 async function useRoom(context: Context) {
-  const { client, photograph, home } = context;
+  const { client, photograph, homeFolder } = context;
   const { id } = await client.page(ROOM);
   await clickControl(context, id, '[aria-label=全屏]');
   await client.until(id, `document.querySelector('.rightSide').getAnimations().length === 0`);
@@ -79,7 +79,7 @@ async function useRoom(context: Context) {
   await clickControl(context, id, '[aria-label=退出全屏]');
   await client.click(id, '#headerId [aria-label=截屏]');
   await client.until(id, `document.body.innerText.includes('截图已保存')`);
-  const pictures = readdirSync(home, { recursive: true }).filter(path =>
+  const pictures = readdirSync(homeFolder, { recursive: true }).filter(path =>
     /笔记截屏.+\.png$/.test(String(path)),
   );
   assert.equal(pictures.length, 1);
@@ -108,36 +108,36 @@ async function stay(context: Context) {
 
 async function comeBack(context: Context) {
   const { client } = context;
-  const waysToLeave: Record<string, (room: number) => Promise<void>> = {
-    'a lost page': room => client.crash(room),
-    'the cross': async room => {
-      await client.close(room);
-      await client.click(room, '[role=dialog] .close');
+  const waysToLeave: Record<string, (roomPageId: number) => Promise<void>> = {
+    'a lost page': roomPageId => client.crash(roomPageId),
+    'the cross': async roomPageId => {
+      await client.close(roomPageId);
+      await client.click(roomPageId, '[role=dialog] .close');
     },
-    'the button': async room => {
-      await client.click(room, '[aria-label=退出教室]');
-      await client.click(room, '[role=dialog] .close');
+    'the button': async roomPageId => {
+      await client.click(roomPageId, '[aria-label=退出教室]');
+      await client.click(roomPageId, '[role=dialog] .close');
     },
   };
-  let room = (await client.page(ROOM)).id;
+  let roomPageId = (await client.page(ROOM)).id;
   // Jumps to the middle: a lesson that reaches its end would start from the beginning when the student comes back.
-  await clickControl(context, room, 'progress');
-  await clickControl(context, room, '.speed button');
-  await client.click(room, '.speed li:last-of-type button');
+  await clickControl(context, roomPageId, 'progress');
+  await clickControl(context, roomPageId, '.speed button');
+  await client.click(roomPageId, '.speed li:last-of-type button');
   const results: string[] = [];
   for (const [way, leave] of Object.entries(waysToLeave)) {
-    const second = Number(await client.run(room, SECOND));
-    await leave(room);
+    const second = Number(await client.run(roomPageId, SECOND));
+    await leave(roomPageId);
     await untilHome(context, OFFLINE_HOME);
-    room = await enter(context);
-    const resumedSecond = Number(await client.until(room, `${SECOND} > 0 && ${SECOND}`));
+    roomPageId = await enter(context);
+    const resumedSecond = Number(await client.until(roomPageId, `${SECOND} > 0 && ${SECOND}`));
     assert(
       resumedSecond >= second && resumedSecond <= second + 3,
       `${way}: from ${second} to ${resumedSecond}`,
     );
     results.push(`${way}: ${second}, ${resumedSecond}`);
   }
-  await waysToLeave['the cross']!(room);
+  await waysToLeave['the cross']!(roomPageId);
   await untilHome(context, OFFLINE_HOME);
   return results.join('; ');
 }

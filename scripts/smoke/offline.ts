@@ -19,9 +19,9 @@ export const offlineSteps: Step[] = [
   ['the offline home page completes a half-downloaded lesson', takeUpLesson],
 ];
 
-const CARD = (index: number) => `main li:nth-of-type(${index})`;
-const hasState = (index: number, state: string) =>
-  `document.querySelector('${CARD(index)}')?.dataset.state === '${state}'`;
+const cardSelector = (index: number) => `main li:nth-of-type(${index})`;
+const hasStateCode = (index: number, state: string) =>
+  `document.querySelector('${cardSelector(index)}')?.dataset.state === '${state}'`;
 const SLOW_HOST = { speed: 30_000 };
 
 /** Packages that are fetched ahead stay packed until they are needed. */
@@ -45,26 +45,26 @@ async function downloadLesson({ client, photograph }: Context) {
   await client.click(id, 'nav .section:nth-of-type(3)');
   await client.until(id, `document.querySelectorAll('main li').length === 2`);
   setFaults({ '*': SLOW_HOST });
-  await client.click(id, `${CARD(1)} .button`);
-  await client.until(id, `document.querySelector('${CARD(1)} progress')?.value > 0`);
+  await client.click(id, `${cardSelector(1)} .button`);
+  await client.until(id, `document.querySelector('${cardSelector(1)} progress')?.value > 0`);
   await photograph('lesson-coming');
-  await client.click(id, `${CARD(1)} [aria-label^=暂停]`);
-  await client.until(id, hasState(1, 'paused'));
+  await client.click(id, `${cardSelector(1)} [aria-label^=暂停]`);
+  await client.until(id, hasStateCode(1, 'paused'));
   await photograph('lesson-paused');
   setFaults({});
-  await client.click(id, `${CARD(1)} .button`);
-  await client.until(id, hasState(1, 'there'));
+  await client.click(id, `${cardSelector(1)} .button`);
+  await client.until(id, hasStateCode(1, 'there'));
 }
 
 async function recoverLesson({ client, photograph }: Context) {
   const { id } = await client.page(HOME_PAGE);
   setFaults({ 'seg-3.ts': { status: 404 } });
-  await client.click(id, `${CARD(2)} .button`);
-  await client.until(id, hasState(2, 'failed'), 90_000);
+  await client.click(id, `${cardSelector(2)} .button`);
+  await client.until(id, hasStateCode(2, 'failed'), 90_000);
   await photograph('lesson-failed');
   setFaults({});
-  await client.click(id, `${CARD(2)} .button`);
-  await client.until(id, hasState(2, 'there'));
+  await client.click(id, `${cardSelector(2)} .button`);
+  await client.until(id, hasStateCode(2, 'there'));
   await photograph('lessons-there');
 }
 
@@ -74,7 +74,7 @@ async function findLessons(context: Context) {
   await client.run(id, 'location.reload()');
   await client.until(id, `document.querySelector('nav .section:nth-of-type(3)') !== null`);
   await client.click(id, 'nav .section:nth-of-type(3)');
-  await client.until(id, `${hasState(1, 'there')} && ${hasState(2, 'there')}`);
+  await client.until(id, `${hasStateCode(1, 'there')} && ${hasStateCode(2, 'there')}`);
   await client.click(id, 'nav .section:nth-of-type(1)');
   const files = (await storedFiles(context)).filter(path => path.includes('offlineFiles'));
   assert.equal(files.filter(path => /seg-\d\.ts$/.test(path)).length, 14, 'both films are whole');
@@ -96,11 +96,15 @@ async function startWithoutNetwork(context: Context) {
   const { client } = context;
   const { id } = await client.page(OFFLINE_HOME);
   await client.until(id, `document.querySelector('.user-info')?.textContent.includes('子涵')`);
-  const askForNetwork = `new Promise(tell => {
+  const askForNetworkScript = `new Promise(tell => {
     GLOBAL_BUS.once('check_is_online', tell);
     HybridSdkCommon.jsBridgeInfo && GLOBAL_BUS.emit('checkOnline');
   })`;
-  assert.equal(await client.run(id, askForNetwork), false, 'code of the service can ask for the network');
+  assert.equal(
+    await client.run(id, askForNetworkScript),
+    false,
+    'code of the service can ask for the network',
+  );
   await photograph('train');
   await client.click(id, '.cached');
   await client.click(id, '[role=tab]:nth-of-type(2)');
@@ -110,12 +114,13 @@ async function startWithoutNetwork(context: Context) {
 
 async function deleteLesson({ client }: Context) {
   const { id } = await client.page(OFFLINE_HOME);
-  const shows = (selector: string) => client.run(id, `document.querySelectorAll('${selector}').length`);
+  const countElements = (selector: string) =>
+    client.run(id, `document.querySelectorAll('${selector}').length`);
   // The question disappears when the mouse leaves the lesson. In a window that comes back, the display's own pointer
   // can cause that.
   await waitFor('a list without the lesson', 15_000, async () => {
-    if ((await shows(COURSES)) === 1) return true;
-    await client.click(id, (await shows('.delete-item')) ? '.delete-item' : '.delete');
+    if ((await countElements(COURSES)) === 1) return true;
+    await client.click(id, (await countElements('.delete-item')) ? '.delete-item' : '.delete');
     return false;
   });
   // Opens the list anew, so that it comes from the client and not from the page.
@@ -136,10 +141,10 @@ async function takeUpLesson({ client, photograph }: Context) {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(3)');
   setFaults({ '*': SLOW_HOST });
-  await client.click(id, `${CARD(1)} .button`);
-  await client.until(id, `document.querySelector('${CARD(1)} progress')?.value > 0`);
-  await client.click(id, `${CARD(1)} [aria-label^=暂停]`);
-  await client.until(id, hasState(1, 'paused'));
+  await client.click(id, `${cardSelector(1)} .button`);
+  await client.until(id, `document.querySelector('${cardSelector(1)} progress')?.value > 0`);
+  await client.click(id, `${cardSelector(1)} [aria-label^=暂停]`);
+  await client.until(id, hasStateCode(1, 'paused'));
   holdHomePage(true);
   await client.run(id, `dispatchEvent(new Event('offline'))`);
   await client.page(OFFLINE_HOME);

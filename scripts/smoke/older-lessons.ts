@@ -19,39 +19,39 @@ export const olderLessonSteps: Step[] = [
   ['without a network the older lessons play from the disk', playWithoutNetwork],
 ];
 
-const CARD = (index: number) => `main li:nth-of-type(${index})`;
+const cardSelector = (index: number) => `main li:nth-of-type(${index})`;
 const ONE_PART = '/videoplayer?';
 const THREE_PARTS = '/videoplayer_tss?';
 const SECOND = `document.querySelector('video').currentTime`;
-const isAfter = (second: number) => `document.querySelector('video')?.currentTime > ${second}`;
+const isAfterCode = (second: number) => `document.querySelector('video')?.currentTime > ${second}`;
 
 export async function openOlderLesson({ client }: Context, index: number, address: string): Promise<number> {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(4)');
   await untilEntryAllowed();
-  await client.click(id, `${CARD(index)} .play`);
+  await client.click(id, `${cardSelector(index)} .play`);
   noteEntry();
   return (await client.page(address)).id;
 }
 
-export async function leave({ client }: Context, page: number): Promise<void> {
-  await client.click(page, '[aria-label=退出教室]');
+export async function leave({ client }: Context, pageId: number): Promise<void> {
+  await client.click(pageId, '[aria-label=退出教室]');
   // The page may be gone before the click is answered.
-  await client.click(page, '[role=dialog] .leaving button:last-child').catch(() => {});
+  await client.click(pageId, '[role=dialog] .leaving button:last-child').catch(() => {});
 }
 
 async function playLesson(context: Context) {
   const { client, photograph } = context;
-  const strange = '<img src=x onerror="document.title=1">画好了';
-  olderLessons.said = ['老师好！', strange, '<b>选 A</b>'];
+  const strangeMessage = '<img src=x onerror="document.title=1">画好了';
+  olderLessons.said = ['老师好！', strangeMessage, '<b>选 A</b>'];
   const id = await openOlderLesson(context, 1, ONE_PART);
-  await client.until(id, isAfter(9));
+  await client.until(id, isAfterCode(9));
   await photograph('older-lesson');
   const [text, title] = (await client.run(
     id,
     `[document.querySelector('.chat').innerText, document.title]`,
   )) as string[];
-  assert(text!.includes(strange), text);
+  assert(text!.includes(strangeMessage), text);
   assert.equal(title, '课程回放');
   assert.equal(
     await client.run(id, `document.querySelector('.lesson-name').innerText`),
@@ -84,8 +84,8 @@ async function offerUpdate({ client, photograph }: Context) {
 }
 
 async function isTimeLogged(context: Context): Promise<boolean> {
-  const logs = (await storedFiles(context)).filter(path => path.endsWith('.log'));
-  const texts = await Promise.all(logs.map(path => readFile(path, 'utf8')));
+  const logPaths = (await storedFiles(context)).filter(path => path.endsWith('.log'));
+  const texts = await Promise.all(logPaths.map(path => readFile(path, 'utf8')));
   return texts.some(text => text.includes('inclass'));
 }
 
@@ -96,12 +96,12 @@ async function comeBack(context: Context) {
   await leave(context, id);
   await untilHome(context);
   await waitFor('the note of the time watched', 5000, () => isTimeLogged(context));
-  const roomId = await openOlderLesson(context, 1, ONE_PART);
+  const roomPageId = await openOlderLesson(context, 1, ONE_PART);
   const resumedSecond = Number(
-    await client.until(roomId, `document.querySelector('video')?.videoWidth && ${SECOND}`),
+    await client.until(roomPageId, `document.querySelector('video')?.videoWidth && ${SECOND}`),
   );
   assert(Math.abs(resumedSecond - second) < 4, `left at ${second}, found at ${resumedSecond}`);
-  await leave(context, roomId);
+  await leave(context, roomPageId);
   await untilHome(context);
   return `left at ${second.toFixed(1)}, found at ${resumedSecond.toFixed(1)}`;
 }
@@ -110,23 +110,23 @@ async function comeBack(context: Context) {
 async function changeRoom(context: Context) {
   const { client, photograph } = context;
   const id = await openOlderLesson(context, 3, THREE_PARTS);
-  await client.until(id, isAfter(1));
-  const before = memoryOf(client.process.pid!);
-  await client.until(id, isAfter(2));
+  await client.until(id, isAfterCode(1));
+  const memoryBeforeMB = memoryOf(client.process.pid!);
+  await client.until(id, isAfterCode(2));
   await photograph('older-rooms');
   assert.equal(
     await client.run(id, `document.querySelector('.current').textContent.replace(/\\s/g, '')`),
     '主讲林老师',
   );
-  await client.until(id, isAfter(4));
+  await client.until(id, isAfterCode(4));
   await client.run(id, `document.querySelector('video').currentTime = 79`);
   await client.until(
     id,
-    `document.querySelector('.current').textContent.includes('课后辅导') && ${isAfter(1)}`,
+    `document.querySelector('.current').textContent.includes('课后辅导') && ${isAfterCode(1)}`,
   );
   // The teacher's picture is copied frame by frame from the film; the browser must not keep these copies in memory.
-  const growth = Math.round(memoryOf(client.process.pid!) - before);
-  assert(growth < 100, `it takes ${growth} MB more by now`);
+  const growthMB = Math.round(memoryOf(client.process.pid!) - memoryBeforeMB);
+  assert(growthMB < 100, `it takes ${growthMB} MB more by now`);
   await leave(context, id);
   await untilHome(context);
 }
@@ -136,7 +136,7 @@ async function playWithoutAnswers(context: Context) {
   for (const fault of ['refusing', 'nonsense', 'silent'] as const) {
     olderLessons.fault = fault;
     const id = await openOlderLesson(context, 2, THREE_PARTS);
-    await client.until(id, isAfter(2));
+    await client.until(id, isAfterCode(2));
     if (fault !== 'silent') await client.until(id, `document.body.innerText.includes('聊天记录暂时看不到')`);
     await photograph(`older-${fault}`);
     await leave(context, id);
@@ -147,11 +147,12 @@ async function playWithoutAnswers(context: Context) {
 
 async function downloadOlderLessons({ client, service }: Context) {
   const { id } = await client.page(HOME_PAGE);
-  const isThere = (index: number) => `document.querySelector('${CARD(index)}')?.dataset.state === 'there'`;
-  await client.click(id, `${CARD(1)} .button`);
-  await client.until(id, isThere(1));
+  const isThereCode = (index: number) =>
+    `document.querySelector('${cardSelector(index)}')?.dataset.state === 'there'`;
+  await client.click(id, `${cardSelector(1)} .button`);
+  await client.until(id, isThereCode(1));
   await client.click(id, '.download-course');
-  for (const index of [2, 3, 4]) await client.until(id, isThere(index));
+  for (const index of [2, 3, 4]) await client.until(id, isThereCode(index));
   for (const lessonId of ['7102', '7103', '7104']) {
     await waitForRequest(
       service,
@@ -175,19 +176,19 @@ async function playWithoutNetwork(context: Context) {
     ['春天的诗', '/videoplayer_tss.html?'],
     ['数学复习课', '/videoplayer_tss.html?'],
   ] as const) {
-    const row = `[...document.querySelectorAll('main li')].find(row => row.innerText.includes('${title}'))`;
-    await client.until(id, `${row}?.querySelector('.go-play') != null`);
+    const rowCode = `[...document.querySelectorAll('main li')].find(row => row.innerText.includes('${title}'))`;
+    await client.until(id, `${rowCode}?.querySelector('.go-play') != null`);
     await untilEntryAllowed();
-    await client.run(id, `${row}.querySelector('.go-play').click()`);
+    await client.run(id, `${rowCode}.querySelector('.go-play').click()`);
     noteEntry();
-    const room = await client.page(address);
-    await client.until(room.id, isAfter(2));
-    await client.until(room.id, `document.body.innerText.includes('聊天记录暂时看不到')`);
-    assert.equal(await client.run(room.id, `document.querySelector('.lesson-name').innerText`), title);
-    const hasRooms = await client.run(room.id, `document.querySelector('.room-select') !== null`);
+    const roomPage = await client.page(address);
+    await client.until(roomPage.id, isAfterCode(2));
+    await client.until(roomPage.id, `document.body.innerText.includes('聊天记录暂时看不到')`);
+    assert.equal(await client.run(roomPage.id, `document.querySelector('.lesson-name').innerText`), title);
+    const hasRooms = await client.run(roomPage.id, `document.querySelector('.room-select') !== null`);
     assert.equal(hasRooms, title === '数学复习课');
     await photograph('older-train');
-    await leave(context, room.id);
+    await leave(context, roomPage.id);
     await untilHome(context, OFFLINE_HOME);
   }
   service.setReachable(true);

@@ -28,7 +28,7 @@ const IS_AT_REST = `new Promise(done => {
   const { scrollTop } = list;
   setTimeout(() => done(scrollTop > 0 && list.scrollTop === scrollTop), 100);
 })`;
-const ARTICLE = (number: number) => `article[data-number="${number}"]`;
+const articleSelector = (number: number) => `article[data-number="${number}"]`;
 
 async function openClass(context: Context): Promise<number> {
   await enter(context, 'web');
@@ -60,11 +60,11 @@ async function answerQuestion(context: Context) {
 }
 
 /** A question with scripts, a link and styles, which the page has to take out: its author may write anything. */
-const STRANGE = `<img src=x onerror="document.title='x'"><a href="https://x.example">苍耳</a>的种子怎么去<i>旅行</i>？<div style="position:fixed;inset:0" onclick="document.title='x'"></div>`;
+const STRANGE_TITLE = `<img src=x onerror="document.title='x'"><a href="https://x.example">苍耳</a>的种子怎么去<i>旅行</i>？<div style="position:fixed;inset:0" onclick="document.title='x'"></div>`;
 
 async function answerExam(context: Context) {
   const { client, photograph } = context;
-  EXAM_QUESTIONS[1]!.title = STRANGE;
+  EXAM_QUESTIONS[1]!.title = STRANGE_TITLE;
   beginExam();
   const id = await openClass(context);
   await client.until(id, says('立即答题'));
@@ -78,9 +78,9 @@ async function answerExam(context: Context) {
     [5, 1],
     [5, 3],
   ]) {
-    await client.click(id, `${ARTICLE(number!)} .option:nth-of-type(${option})`);
+    await client.click(id, `${articleSelector(number!)} .option:nth-of-type(${option})`);
   }
-  await client.click(id, `${ARTICLE(2)} .mark`);
+  await client.click(id, `${articleSelector(2)} .mark`);
   await photograph('exam-paper');
   assert.equal(await client.run(id, 'document.title'), title);
   assert.equal(
@@ -99,7 +99,7 @@ async function answerExam(context: Context) {
 
   await client.click(id, '.in-exam .cell:nth-of-type(7)');
   await client.until(id, IS_AT_END);
-  await client.click(id, `${ARTICLE(7)} .option:nth-of-type(2)`);
+  await client.click(id, `${articleSelector(7)} .option:nth-of-type(2)`);
   await photograph('exam-gaps');
   await client.click(id, 'aside .button');
   await client.until(id, says('还有3道题未作答，确认提交试卷吗？'));
@@ -119,7 +119,7 @@ async function readExam(context: Context) {
   await client.click(id, '.class-exam:nth-of-type(2) .cell:nth-of-type(6)');
   await client.until(id, says('未作答'));
   await client.until(id, IS_AT_REST);
-  await client.click(id, `${ARTICLE(6)} .mark`);
+  await client.click(id, `${articleSelector(6)} .mark`);
   await client.until(id, says('已添加错题本'));
   await photograph('exam-review');
   assert.deepEqual(classExam.collected, ['e6_1']);
@@ -131,7 +131,7 @@ async function collectExam(context: Context) {
   beginExam();
   const id = await openClass(context);
   await client.click(id, '.before-exam .button');
-  await client.click(id, `${ARTICLE(1)} .option:nth-of-type(2)`);
+  await client.click(id, `${articleSelector(1)} .option:nth-of-type(2)`);
   classExam.fault = 'refusing';
   classExam.status = 2;
   await client.until(id, says('网络状态不佳，提交失败'));

@@ -40,23 +40,23 @@ const PHOTO_DELAYS_MS: Partial<Record<OverlayName, number>> = {
 const CLOSE_LIMIT_MS = 20_000;
 
 let classId = '';
-const teacher = () => classServer.room(classId);
-const show = (name: OverlayName) => teacher().send({ sig_no: SIGNAL.overlay, data: overlaySignals[name] });
+const getTeacher = () => classServer.room(classId);
+const show = (name: OverlayName) => getTeacher().send({ sig_no: SIGNAL.overlay, data: overlaySignals[name] });
 
-async function overlays({ client }: Context) {
+async function findOverlays({ client }: Context) {
   const views = (await client.windows()).flatMap(window => window.views);
   // A hidden view is one that is kept ready for the next overlay.
   return views.filter(({ url, isVisible }) => isVisible && url.includes(OVERLAY_PAGE));
 }
 const untilGone = (context: Context) =>
   waitFor('the free lesson', CLOSE_LIMIT_MS, async () =>
-    (await overlays(context)).every(({ bounds }) => bounds.width === 0),
+    (await findOverlays(context)).every(({ bounds }) => bounds.width === 0),
   );
 
 /** Waits for an overlay with a size: the board of the groups keeps its view, without a size, while it isn't shown. */
 async function whenOpened(context: Context): Promise<number> {
   const { id } = await waitFor('an overlay', 15_000, async () =>
-    (await overlays(context)).find(({ bounds, isLoading }) => bounds.width > 0 && !isLoading),
+    (await findOverlays(context)).find(({ bounds, isLoading }) => bounds.width > 0 && !isLoading),
   );
   return id;
 }
@@ -74,7 +74,7 @@ async function joinClass(context: Context, theme = '') {
   classId = new URL(url).searchParams.get('liveRoomId')!;
   await client.until(id, `document.body.innerText.includes('林老师')`);
   await waitFor('the line to the class', 15_000, async () => classServer.state.students > 0);
-  teacher().stop();
+  getTeacher().stop();
 }
 
 async function watchOverlays(context: Context) {
@@ -113,8 +113,8 @@ async function followEnergy(context: Context) {
   const id = await whenDrawn(context);
   await photograph('energy-contest');
   await client.click(id, '.tab');
-  const width = async () => (await overlays(context))[0]!.bounds.width;
-  await waitFor('the folded board', 5000, async () => (await width()) === 25);
+  const readWidth = async () => (await findOverlays(context))[0]!.bounds.width;
+  await waitFor('the folded board', 5000, async () => (await readWidth()) === 25);
   await photograph('energy-folded');
   show('能量结果');
   await client.until(id, `document.querySelector('.badge') !== null`);
@@ -129,26 +129,29 @@ async function seeTheme(context: Context) {
   await joinClass(context, 'ocean');
   show('答对了');
   const id = await whenDrawn(context);
-  const isFromDisk = `picture.href.baseVal.startsWith('file:') && picture.getBoundingClientRect().width > 0`;
-  await client.until(id, `[...document.querySelectorAll('.up image')].some(picture => ${isFromDisk})`);
+  const isFromDiskCode = `picture.href.baseVal.startsWith('file:') && picture.getBoundingClientRect().width > 0`;
+  await client.until(id, `[...document.querySelectorAll('.up image')].some(picture => ${isFromDiskCode})`);
   await delay(2000);
   await photograph('themed-feedback');
   await untilGone(context);
   show('错题提醒');
-  const tip = await whenDrawn(context);
-  await client.until(tip, `[...document.querySelectorAll('.bird image')].some(picture => ${isFromDisk})`);
+  const tipPageId = await whenDrawn(context);
+  await client.until(
+    tipPageId,
+    `[...document.querySelectorAll('.bird image')].some(picture => ${isFromDiskCode})`,
+  );
   await untilGone(context);
   show('帮助中心');
-  const help = await whenDrawn(context);
-  const colour = `getComputedStyle(document.querySelector('p button')).backgroundColor`;
-  assert.equal(await client.run(help, colour), 'rgb(47, 143, 201)');
-  await client.click(help, '.cross');
+  const helpPageId = await whenDrawn(context);
+  const colourCode = `getComputedStyle(document.querySelector('p button')).backgroundColor`;
+  assert.equal(await client.run(helpPageId, colourCode), 'rgb(47, 143, 201)');
+  await client.click(helpPageId, '.cross');
   await untilGone(context);
 }
 
 async function photographDrawing(context: Context) {
   const { client, photograph } = context;
-  const before = photos.length;
+  const previousPhotoCount = photos.length;
   show('拍照上传');
   const id = await whenOpened(context);
   await client.until(id, `document.querySelector('video')?.videoWidth > 0`);
@@ -161,12 +164,12 @@ async function photographDrawing(context: Context) {
   await photograph('camera-picture');
   await client.click(id, '.primary');
   await untilGone(context);
-  assert.equal(photos.length, before + 1);
+  assert.equal(photos.length, previousPhotoCount + 1);
 
   // The overlay must release the camera, too, when the lesson closes it.
   const classroom = await client.page(CLASSROOM);
-  const noticing = `EV2Client.invokeEmitOn.on('cameraRelease', () => { document.title = 'released'; }); true`;
-  await client.run(classroom.id, noticing);
+  const listenScript = `EV2Client.invokeEmitOn.on('cameraRelease', () => { document.title = 'released'; }); true`;
+  await client.run(classroom.id, listenScript);
   show('拍照上传');
   await client.until(await whenOpened(context), `document.querySelector('video')?.videoWidth > 0`);
   await client.run(classroom.id, `EV2Client.invokeEmitOn.emit('closeAllUiBv')`);
@@ -194,7 +197,7 @@ async function openNonsense(context: Context) {
     { open: 'resultFeedback', record: { type: 'x', appConfig: 3 } },
     { open: 'screenShotAnimation', record: {} },
   ];
-  for (const data of nonsense) teacher().send({ sig_no: SIGNAL.overlay, data });
+  for (const data of nonsense) getTeacher().send({ sig_no: SIGNAL.overlay, data });
   await whenOpened(context);
   await untilGone(context);
   show('帮助中心');

@@ -20,24 +20,24 @@ const GAME = '/352_';
 /** How long a view takes to be drawn after it has grown to its full size. */
 const DRAWING_MS = 400;
 
-const game = ({ client }: Context) => client.page(GAME, 30_000);
-const card = (practice: object) => `main li:nth-of-type(${practices.indexOf(practice as never) + 1})`;
+const findGame = ({ client }: Context) => client.page(GAME, 30_000);
+const cardSelector = (practice: object) => `main li:nth-of-type(${practices.indexOf(practice as never) + 1})`;
 
 async function open({ client }: Context, practice: object): Promise<number> {
   const { id } = await client.page(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(2)');
-  await client.click(id, `${card(practice)} .button`);
+  await client.click(id, `${cardSelector(practice)} .button`);
   return id;
 }
 
 /** Waits until the question can be seen. */
-async function findQuestion({ client }: Context, page: number, text: string): Promise<void> {
-  await client.until(page, `innerWidth > 400 && document.body.innerText.includes(${JSON.stringify(text)})`);
+async function findQuestion({ client }: Context, pageId: number, text: string): Promise<void> {
+  await client.until(pageId, `innerWidth > 400 && document.body.innerText.includes(${JSON.stringify(text)})`);
   await delay(DRAWING_MS);
 }
 
-const jumpTo = ({ client }: Context, page: number, option: number) =>
-  client.click(page, `.leaf:nth-of-type(${option + 1})`);
+const jumpTo = ({ client }: Context, pageId: number, option: number) =>
+  client.click(pageId, `.leaf:nth-of-type(${option + 1})`);
 
 function answersTo({ id }: { id: string }): Map<number, number> | undefined {
   return [...practiceAnswers].find(([key]) => key.endsWith(id))?.[1];
@@ -45,10 +45,10 @@ function answersTo({ id }: { id: string }): Map<number, number> | undefined {
 
 async function practise(context: Context) {
   const { client, photograph } = context;
-  const home = await open(context, warmUp);
-  await client.until(home, `document.querySelector('progress')?.value > 0`);
+  const homePageId = await open(context, warmUp);
+  await client.until(homePageId, `document.querySelector('progress')?.value > 0`);
   await photograph('practice-packages');
-  const { id } = await game(context);
+  const { id } = await findGame(context);
   for (const [index, { text, right }] of warmUp.questions.entries()) {
     await findQuestion(context, id, text);
     if (index === 0) await photograph('practice-question');
@@ -59,7 +59,10 @@ async function practise(context: Context) {
   await client.until(id, `document.body.innerText.includes('全部完成')`);
   await photograph('practice-done');
   await client.click(id, '[role=dialog] .button');
-  await client.until(home, `document.querySelector('${card(warmUp)} .state')?.innerText === '已完成'`);
+  await client.until(
+    homePageId,
+    `document.querySelector('${cardSelector(warmUp)} .state')?.innerText === '已完成'`,
+  );
   await photograph('practice-card');
   assert.deepEqual(
     [...answersTo(warmUp)!],
@@ -69,33 +72,33 @@ async function practise(context: Context) {
 
 async function failPackages(context: Context) {
   const { client, photograph } = context;
-  const name = `practice-${words.questions[1]!.tid}.zip`;
-  setFaults({ [name]: { status: 503 } });
-  const home = await open(context, words);
-  await client.until(home, `document.body.innerText.includes('练习没有下载完')`, 30_000);
+  const packageName = `practice-${words.questions[1]!.tid}.zip`;
+  setFaults({ [packageName]: { status: 503 } });
+  const homePageId = await open(context, words);
+  await client.until(homePageId, `document.body.innerText.includes('练习没有下载完')`, 30_000);
   await photograph('practice-failed');
-  await client.click(home, '[role=dialog] .back');
-  await client.until(home, `document.querySelector('[role=dialog]') === null`);
+  await client.click(homePageId, '[role=dialog] .back');
+  await client.until(homePageId, `document.querySelector('[role=dialog]') === null`);
   // The client itself requests the package several times.
-  setFaults({ [name]: { failFirst: 2 } });
+  setFaults({ [packageName]: { failFirst: 2 } });
   await open(context, words);
-  const { id } = await game(context);
+  const { id } = await findGame(context);
   await findQuestion(context, id, words.questions[0]!.text);
   setFaults({});
 }
 
 async function loseGame(context: Context) {
   const { client, photograph } = context;
-  const [first, second] = words.questions;
-  const before = await game(context);
-  await jumpTo(context, before.id, first!.right);
-  await findQuestion(context, before.id, second!.text);
-  await client.crash(before.id);
+  const [firstQuestion, secondQuestion] = words.questions;
+  const crashedPage = await findGame(context);
+  await jumpTo(context, crashedPage.id, firstQuestion!.right);
+  await findQuestion(context, crashedPage.id, secondQuestion!.text);
+  await client.crash(crashedPage.id);
   const { id } = (await waitFor('the game once more', 30_000, async () => {
-    const page = await game(context);
-    return page.id !== before.id && page;
+    const page = await findGame(context);
+    return page.id !== crashedPage.id && page;
   })) as { id: number };
-  await findQuestion(context, id, second!.text);
+  await findQuestion(context, id, secondQuestion!.text);
   await photograph('practice-again');
 }
 
@@ -104,7 +107,7 @@ async function practiseWithoutNetwork(context: Context) {
   const dispatchAtHome = async (event: string) =>
     client.run((await client.page(HOME_PAGE)).id, `dispatchEvent(new Event('${event}'))`);
   await dispatchAtHome('offline');
-  const { id } = await game(context);
+  const { id } = await findGame(context);
   for (const { text, right } of words.questions.slice(1)) {
     await findQuestion(context, id, text);
     await jumpTo(context, id, right);
@@ -113,7 +116,10 @@ async function practiseWithoutNetwork(context: Context) {
   // The last question is answered. The student leaves without waiting until the game says so.
   await client.run(id, `document.querySelector('.back').click()`);
   const home = await client.page(HOME_PAGE);
-  await client.until(home.id, `document.querySelector('${card(words)} .state')?.innerText === '已完成'`);
+  await client.until(
+    home.id,
+    `document.querySelector('${cardSelector(words)} .state')?.innerText === '已完成'`,
+  );
   assert.equal(answersTo(words)!.size, words.questions.length);
   await client.click(home.id, 'nav .section:nth-of-type(1)');
 }

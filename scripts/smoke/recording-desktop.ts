@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 export interface Desktop {
   /** The addresses and files that the client has asked the desktop to open. */
-  openedTargets(): Promise<string[]>;
+  listOpenedTargets(): Promise<string[]>;
   /** With true everything that the client opens is refused, as if the student had said no. */
   decline(shouldDecline: boolean): Promise<void>;
 }
@@ -12,16 +12,16 @@ export interface Desktop {
 /** Writes a program that replaces the system's own opener: nobody here could close the applications that it starts. */
 export async function createRecordingDesktop(folder: string): Promise<Desktop> {
   await mkdir(folder, { recursive: true });
-  const listFile = join(folder, 'opened');
+  const listPath = join(folder, 'opened');
   const decline = async (shouldDecline: boolean) => {
-    const opener = join(folder, 'xdg-open');
-    await writeFile(opener, `#!/bin/sh\necho "$1" >> '${listFile}'\nexit ${shouldDecline ? 4 : 0}\n`);
-    await chmod(opener, 0o755);
+    const openerPath = join(folder, 'xdg-open');
+    await writeFile(openerPath, `#!/bin/sh\necho "$1" >> '${listPath}'\nexit ${shouldDecline ? 4 : 0}\n`);
+    await chmod(openerPath, 0o755);
   };
-  await writeFile(listFile, '');
+  await writeFile(listPath, '');
   await decline(false);
   return {
     decline,
-    openedTargets: async () => (await readFile(listFile, 'utf8')).split('\n').filter(Boolean),
+    listOpenedTargets: async () => (await readFile(listPath, 'utf8')).split('\n').filter(Boolean),
   };
 }

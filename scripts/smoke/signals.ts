@@ -11,13 +11,13 @@ export async function openClass({ client }: Context) {
 }
 
 /** Sends a chat message from the teacher. Resolves with the time until the student's page shows it. */
-async function sendChat(context: Context, text: string, limit?: number): Promise<string> {
+async function sendChat(context: Context, text: string, limitMs?: number): Promise<string> {
   const { client } = context;
   const { id, room } = await openClass(context);
-  const start = performance.now();
+  const startTime = performance.now();
   room.send({ sig_no: SIGNAL.chat, data: { name: '林老师', text } }, 'NORMAL');
-  await client.until(id, `document.body.innerText.includes('${text}')`, limit);
-  return `${Math.round(performance.now() - start)} ms`;
+  await client.until(id, `document.body.innerText.includes('${text}')`, limitMs);
+  return `${Math.round(performance.now() - startTime)} ms`;
 }
 
 /** Waits until the student is connected, and not twice. */
@@ -26,9 +26,9 @@ export const untilConnectedOnce = () =>
 
 export async function loseConnection(context: Context) {
   await untilConnectedOnce();
-  const before = await sendChat(context, '大家能听到吗？');
+  const firstDelayText = await sendChat(context, '大家能听到吗？');
   classServer.drop();
-  return `${before}; after the cut ${await sendChat(context, '现在又能听到了。')}`;
+  return `${firstDelayText}; after the cut ${await sendChat(context, '现在又能听到了。')}`;
 }
 
 /** The client has to find out by itself that its line is dead. */
@@ -36,8 +36,8 @@ export async function changeNetwork(context: Context) {
   await untilConnectedOnce();
   context.service.changeNetwork();
   classServer.freeze();
-  const delay = await sendChat(context, '换了网络也能听到吗？', 30_000);
+  const delayText = await sendChat(context, '换了网络也能听到吗？', 30_000);
   await context.photograph('another-network');
   await untilConnectedOnce();
-  return `heard after ${delay}`;
+  return `heard after ${delayText}`;
 }

@@ -117,11 +117,11 @@ async function photographLaunchWindow({ client, photograph }: Context, address: 
   const { id } = await waitFor('the launch window', 15_000, async () =>
     (await client.windows()).find(({ url }) => url.includes(address)),
   );
-  const isDrawn = `getComputedStyle(document.querySelector('img')).opacity === '1'`;
+  const isDrawnCode = `getComputedStyle(document.querySelector('img')).opacity === '1'`;
   // Ends when another window is shown: the launch window has gone then, and waiting for it would miss the next steps.
   await waitFor('the drawn launch window', 4000, async () => {
     const isOver = (await client.windows()).some(window => window.isVisible && window.id !== id);
-    return isOver || client.run(id, isDrawn).catch(() => false);
+    return isOver || client.run(id, isDrawnCode).catch(() => false);
   }).catch(() => {});
   const pictures = await photograph(name);
   if (!pictures.some(file => file.endsWith(`-${id}.png`))) return 'gone before its picture was taken';
@@ -155,10 +155,10 @@ async function openHomePage({ client, photograph }: Context) {
 
 async function checkAnnouncements({ client }: Context) {
   const names = client.announcements.map(({ name }) => name);
-  const expected = ['START_UP', 'APP_READY', 'APP_INDEXED_LAUNCHED'];
+  const expectedNames = ['START_UP', 'APP_READY', 'APP_INDEXED_LAUNCHED'];
   assert.deepEqual(
-    names.filter(name => expected.includes(name)),
-    expected,
+    names.filter(name => expectedNames.includes(name)),
+    expectedNames,
   );
   return client.announcements.map(({ name, uptimeMs }) => `${name} ${uptimeMs}`).join(', ');
 }
@@ -188,9 +188,11 @@ async function lookAround({ client, photograph }: Context) {
 }
 
 async function startAgain({ client, env, photograph }: Context) {
-  const second = spawn(process.execPath, [join(APP_ROOT, 'main.js'), 'velmora://open?from=link'], { env });
-  const code = await new Promise(resolve => second.once('exit', resolve));
-  assert.equal(code, 0);
+  const secondClient = spawn(process.execPath, [join(APP_ROOT, 'main.js'), 'velmora://open?from=link'], {
+    env,
+  });
+  const exitCode = await new Promise(resolve => secondClient.once('exit', resolve));
+  assert.equal(exitCode, 0);
   const page = await client.page('from=link');
   await client.until(page.id, `document.body.innerText.includes('今天也一起出发吧')`);
   await photograph('link');
@@ -198,12 +200,15 @@ async function startAgain({ client, env, photograph }: Context) {
 
 async function maximise({ client }: Context) {
   const { id } = await client.page(HOME_PAGE);
-  const width = () => client.run(id, 'innerWidth') as Promise<number>;
-  const before = await width();
+  const readWidth = () => client.run(id, 'innerWidth') as Promise<number>;
+  const previousWidth = await readWidth();
   await client.click(id, '[aria-label=最大化]');
-  await client.until(id, `document.querySelector('[aria-label=恢复]') !== null && innerWidth > ${before}`);
+  await client.until(
+    id,
+    `document.querySelector('[aria-label=恢复]') !== null && innerWidth > ${previousWidth}`,
+  );
   await client.click(id, '[aria-label=恢复]');
-  await client.until(id, `innerWidth === ${before}`);
+  await client.until(id, `innerWidth === ${previousWidth}`);
 }
 
 async function signOut({ client }: Context) {
@@ -220,12 +225,12 @@ async function signInWithChangedSwitch({ client, service }: Context) {
   const { id } = await client.page(HOME_PAGE);
   await client.type(id, '[name=tel]', '13800138007');
   await client.type(id, '[name=code]', '2468');
-  const before = service.requests.length;
+  const previousRequestCount = service.requests.length;
   await client.click(id, 'form .button');
   await waitForRequest(
     service,
     '/oskalui/switch/match',
-    request => service.requests.indexOf(request) >= before,
+    request => service.requests.indexOf(request) >= previousRequestCount,
   );
   await client.until(id, `DacetClient.localData.get('OSKAL_CONFIG').rtcUseDOH1 === 1`);
 }
@@ -239,28 +244,29 @@ async function quit({ client }: Context) {
 }
 
 async function checkLogs(context: Context) {
-  const logs = (await storedFiles(context)).filter(path => path.endsWith('.log'));
-  const log = logs.find(path => path.endsWith('simple.log'));
-  assert(log, 'there is a simple.log');
+  const logPaths = (await storedFiles(context)).filter(path => path.endsWith('.log'));
+  const logPath = logPaths.find(path => path.endsWith('simple.log'));
+  assert(logPath, 'there is a simple.log');
   // Support gets the logs, and with a session could act for the student.
-  for (const path of logs) assert(!/session-\d/.test(await readFile(path, 'utf8')), `no session in ${path}`);
-  const lines = (await readFile(log, 'utf8')).trim().split('\n');
+  for (const path of logPaths)
+    assert(!/session-\d/.test(await readFile(path, 'utf8')), `no session in ${path}`);
+  const lines = (await readFile(logPath, 'utf8')).trim().split('\n');
   assert.match(lines[0]!, /^\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\] \[[A-Z]+\]\[\w+\]\[\w+\] - /);
   return `${lines.length} lines, the last: ${lines.at(-1)!.slice(0, 80)}`;
 }
 
 /** What concerns the student lies in the store, in logs and in the browser's profile. */
-async function checkPrivacy({ home }: Context) {
+async function checkPrivacy({ homeFolder }: Context) {
   // Windows itself keeps other users out of a user's folders.
   if (process.platform === 'win32') return 'by the system';
   // Files of a cleared cache may still be vanishing, which makes the listing fail.
   const files = await waitFor('files at rest', 10_000, () =>
-    readdir(home, { recursive: true }).catch(() => undefined),
+    readdir(homeFolder, { recursive: true }).catch(() => undefined),
   );
-  const forOthers = files.filter(path => {
-    const stats = lstatSync(join(home, path), { throwIfNoEntry: false });
+  const readableByOthers = files.filter(path => {
+    const stats = lstatSync(join(homeFolder, path), { throwIfNoEntry: false });
     return stats?.isFile() && (stats.mode & 0o077) !== 0;
   });
-  assert.deepEqual(forOthers, []);
+  assert.deepEqual(readableByOthers, []);
   return `${files.length} files and folders`;
 }

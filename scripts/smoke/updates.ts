@@ -21,7 +21,7 @@ export const updateSteps = process.platform === 'linux' ? steps : [];
 
 const OLDER_PAGE = '/static/update/';
 const UPDATE_PAGE = '/pages/update/';
-const REPORT = '/oskalui/switch/reported';
+const REPORT_PATH = '/oskalui/switch/reported';
 const TEL = '13800138008';
 
 /** Starts a client for one step. All steps share its folder, and so the student who signs in at the first step. */
@@ -29,7 +29,7 @@ async function withClient(
   context: Context,
   useClient: (client: DrivenClient, desktop: Desktop) => Promise<unknown>,
 ) {
-  const folder = join(context.home, 'upgrades');
+  const folder = join(context.homeFolder, 'upgrades');
   const desktop = await createRecordingDesktop(folder);
   const PATH = folder + delimiter + process.env.PATH;
   const client = new DrivenClient({
@@ -62,10 +62,10 @@ async function untilHomeAlone(client: DrivenClient) {
   });
 }
 
-const reportsOf = (service: Service) => service.requests.filter(({ path }) => path === REPORT);
+const findReports = (service: Service) => service.requests.filter(({ path }) => path === REPORT_PATH);
 
 async function failEachWay(context: Context) {
-  const before = reportsOf(context.service).length;
+  const previousReportCount = findReports(context.service).length;
   updates.offer = { forceUpdate: 0 };
   await withClient(context, async (client, desktop) => {
     const { id } = await client.page(UPDATE_PAGE);
@@ -91,9 +91,9 @@ async function failEachWay(context: Context) {
     await context.photograph('installer-declined', client);
     await client.click(id, 'a');
     await waitFor('the installer in the browser', 5000, async () =>
-      (await desktop.openedTargets()).some(target => target.startsWith('http')),
+      (await desktop.listOpenedTargets()).some(target => target.startsWith('http')),
     );
-    assert.equal(reportsOf(context.service).length, before, 'it is no upgrade');
+    assert.equal(findReports(context.service).length, previousReportCount, 'it is no upgrade');
     await client.click(id, '.skip');
     await untilHomeAlone(client);
   });
@@ -117,7 +117,7 @@ async function skipOnTheWayToClass(context: Context) {
   });
 }
 
-const CROSS = `document.querySelector('.update-version .close') !== null`;
+const HAS_CROSS = `document.querySelector('.update-version .close') !== null`;
 
 async function upgradeByPage(context: Context) {
   await withClient(context, async (client, desktop) => {
@@ -132,14 +132,14 @@ async function upgradeByPage(context: Context) {
     await client.until(id, shows('1、课堂画面更清晰了'));
     await context.photograph('older-prompt', client);
     await client.click(id, '.update-version .button');
-    assert(!(await client.run(id, CROSS)), 'a forced update has no cross');
+    assert(!(await client.run(id, HAS_CROSS)), 'a forced update has no cross');
     await client.until(id, shows('更新失败, 请重试下载'), 60_000);
-    assert(await client.run(id, CROSS), 'a student whose update fails can go on');
+    assert(await client.run(id, HAS_CROSS), 'a student whose update fails can go on');
     updates.fileFaults = {};
     await client.click(id, '.update-version .button');
     await waitFor('the end of the client', 20_000, async () => client.process.exitCode !== null);
-    const [installer] = await desktop.openedTargets();
-    assert(updates.installer.equals(await readFile(installer!)), 'the installer is whole');
+    const [installerPath] = await desktop.listOpenedTargets();
+    assert(updates.installer.equals(await readFile(installerPath!)), 'the installer is whole');
   });
 }
 
@@ -161,19 +161,19 @@ async function upgrade(
   { service, photograph }: Context,
   client: DrivenClient,
   desktop: Desktop,
-  page: string,
+  pageAddress: string,
 ) {
-  const before = reportsOf(service).length;
-  const { id } = await client.page(page);
+  const previousReportCount = findReports(service).length;
+  const { id } = await client.page(pageAddress);
   await client.until(id, `${says('立即升级')} && !${says('跳过更新')}`);
   await photograph('update-forced', client);
   await client.click(id, '.button');
   await waitFor('the end of the client', 20_000, async () => client.process.exitCode !== null);
-  const [installer] = await desktop.openedTargets();
-  assert(updates.installer.equals(await readFile(installer!)), 'the installer is whole');
+  const [installerPath] = await desktop.listOpenedTargets();
+  assert(updates.installer.equals(await readFile(installerPath!)), 'the installer is whole');
   assert.deepEqual(
-    reportsOf(service)
-      .slice(before)
+    findReports(service)
+      .slice(previousReportCount)
       .map(({ body }) => body.includes('id=42')),
     [true],
   );

@@ -17,16 +17,16 @@ export const windowSteps: Step[] = [
   ['each error page shows', showErrorPages],
 ];
 
-const VIEW = fileURLToPath(new URL('../../driver/view.html', import.meta.url));
-const COURSE = fileURLToPath(new URL('../../service/peers/courseware', import.meta.url));
+const VIEW_PATH = fileURLToPath(new URL('../../driver/view.html', import.meta.url));
+const COURSE_FOLDER = fileURLToPath(new URL('../../service/peers/courseware', import.meta.url));
 
 const GREEN: Color = [0x24, 0x5c, 0x4a];
 const BLUE: Color = [0x2f, 0x6f, 0x9f];
 const ORANGE: Color = [0xd9, 0x66, 0x3f];
-const css = (color: Color) => `rgb(${color})`;
+const toCss = (color: Color) => `rgb(${color})`;
 
 async function openRoom({ client }: Context) {
-  await client.scene('openRoom', VIEW, { text: '', color: css(GREEN) });
+  await client.scene('openRoom', VIEW_PATH, { text: '', color: toCss(GREEN) });
 }
 
 /** Opens three views which all cover the point whose colour `checkColor` checks. */
@@ -35,8 +35,8 @@ async function stackViews(context: Context) {
   const open = (name: string, x: number, y: number, color?: Color) =>
     client.scene('createView', {
       name,
-      url: VIEW,
-      urlSearch: { query: { text: name, color: color && css(color) } },
+      url: VIEW_PATH,
+      urlSearch: { query: { text: name, color: color && toCss(color) } },
       bounding: { x, y, width: 560, height: 420 },
     });
   await open('板书', 60, 60, BLUE);
@@ -58,12 +58,12 @@ async function moveViews(context: Context) {
 }
 
 async function checkColor({ photograph }: Context, stage: string, color: Color) {
-  const [picture] = await photograph(stage);
-  assert.deepEqual(colorAt(await readFile(picture!), 500, 180), color, picture);
+  const [picturePath] = await photograph(stage);
+  assert.deepEqual(colorAt(await readFile(picturePath!), 500, 180), color, picturePath);
 }
 
 async function showOverlays({ client, photograph }: Context) {
-  const dialog = await client.scene('dialog', {
+  const dialogId = await client.scene('dialog', {
     title: '确定要离开教室吗？',
     msg: `老师还在讲课，<b>离开后</b>可以从首页再次进入。<img hidden src="" onerror="hasRun = true">`,
     confirmBtn: { text: '继续上课' },
@@ -72,34 +72,34 @@ async function showOverlays({ client, photograph }: Context) {
   await client.scene('toast', { msg: '网络有点慢', duration: 60_000, position: { top: '15%' } });
   await client.scene('createView', {
     name: '新课件',
-    url: VIEW,
-    urlSearch: { query: { text: '新课件', color: css(ORANGE) } },
+    url: VIEW_PATH,
+    urlSearch: { query: { text: '新课件', color: toCss(ORANGE) } },
     bounding: { x: 0, y: 0, width: 1070, height: 680 },
   });
-  const room = (await client.windows()).find(({ isVisible }) => isVisible);
-  const layers = room!.views.map(({ url }) => /(view|dialog_default|toast)/.exec(url)?.[0]);
+  const roomWindow = (await client.windows()).find(({ isVisible }) => isVisible);
+  const layers = roomWindow!.views.map(({ url }) => /(view|dialog_default|toast)/.exec(url)?.[0]);
   assert.deepEqual(layers.slice(-3), ['view', 'dialog_default', 'toast']);
-  await client.until(dialog!, `document.activeElement.textContent === '继续上课'`);
+  await client.until(dialogId!, `document.activeElement.textContent === '继续上课'`);
   // A script in the dialog's text, which a page has written, must not run in the client's page.
   assert.equal(
-    await client.run(dialog!, `document.querySelector('b').innerText + typeof hasRun`),
+    await client.run(dialogId!, `document.querySelector('b').innerText + typeof hasRun`),
     '离开后undefined',
   );
   await photograph('dialog-and-toast');
-  await client.scene('closeDialog', dialog!);
+  await client.scene('closeDialog', dialogId!);
 }
 
 async function closeRoom({ client }: Context) {
   await client.scene('closeRoom');
-  const visible = (await client.windows()).filter(({ isVisible }) => isVisible);
+  const visibleWindows = (await client.windows()).filter(({ isVisible }) => isVisible);
   assert.deepEqual(
-    visible.map(({ views }) => views),
+    visibleWindows.map(({ views }) => views),
     [[]],
   );
 }
 
 async function runCourse({ client, photograph }: Context) {
-  await client.scene('registerCourse', { containerName: '分数', sourceType: 81, rootPath: COURSE });
+  await client.scene('registerCourse', { containerName: '分数', sourceType: 81, rootPath: COURSE_FOLDER });
   await client.scene('signal', [
     { sig_no: 24001, data: {} },
     { sig_no: 24002, data: { question: 1 } },

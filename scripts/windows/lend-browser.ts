@@ -30,22 +30,22 @@ export async function lendBrowser({ display, driveC }: Lender) {
         const args = (JSON.parse(firstChunk.toString('utf8', 0, end)) as string[]).map(arg =>
           toLinux(arg, driveC),
         );
-        start(program, args, env, socket, firstChunk.subarray(end + 1));
+        startBrowser(program, args, env, socket, firstChunk.subarray(end + 1));
       });
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   return { port: (server.address() as AddressInfo).port, close: () => server.close() };
 }
 
-function start(
+function startBrowser(
   program: string,
   args: string[],
   env: NodeJS.ProcessEnv,
   socket: Socket,
   firstCommands: Buffer,
 ): void {
-  const root = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-  const browser = spawn(program, [...root, '--ozone-platform=x11', ...args], {
+  const rootSwitches = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  const browser = spawn(program, [...rootSwitches, '--ozone-platform=x11', ...args], {
     env,
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });

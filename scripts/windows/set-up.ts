@@ -12,42 +12,44 @@ import { homedir, userInfo } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { shippedNode } from '../shipped-node';
+import { fetchShippedNode } from '../shipped-node';
 import { ensurePrograms } from '../system-packages';
-import { randomNumbersLibrary } from './random-numbers-library';
+import { createRandomNumbersLibrary } from './random-numbers-library';
 
 const WINE = '/usr/lib/wine/wine64';
 const WINE_SERVER = '/usr/lib/wine/wineserver64';
 const LOCALE = 'zh_CN.UTF-8';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
-const checkout = createHash('sha1').update(root).digest('hex').slice(0, 8);
-const home = join(homedir(), '.cache/velmora-windows', checkout);
-const prefix = join(home, 'wine');
-const project = join(home, 'project');
-const preload = join(project, 'scripts/windows/preload.cjs');
+const checkoutId = createHash('sha1').update(root).digest('hex').slice(0, 8);
+const setUpFolder = join(homedir(), '.cache/velmora-windows', checkoutId);
+const wineFolder = join(setUpFolder, 'wine');
+const projectFolder = join(setUpFolder, 'project');
+const preloadPath = join(projectFolder, 'scripts/windows/preload.cjs');
 
 export interface PreparedWindows {
   driveC: string;
   /** Runs Node there, prints what it prints, and returns its exit code. */
-  node(args: string[], env: NodeJS.ProcessEnv): Promise<number>;
+  runNode(args: string[], env: NodeJS.ProcessEnv): Promise<number>;
   end(): void;
 }
 
 export async function prepareWindows(): Promise<PreparedWindows> {
   ensurePrograms({ [WINE]: 'wine64', '/usr/bin/localedef': 'locales' });
-  await mkdir(home, { recursive: true });
-  if (!existsSync(join(home, LOCALE))) {
-    execFileSync('localedef', ['-i', 'zh_CN', '-f', 'UTF-8', join(home, LOCALE)], { stdio: 'inherit' });
+  await mkdir(setUpFolder, { recursive: true });
+  if (!existsSync(join(setUpFolder, LOCALE))) {
+    execFileSync('localedef', ['-i', 'zh_CN', '-f', 'UTF-8', join(setUpFolder, LOCALE)], {
+      stdio: 'inherit',
+    });
   }
-  if (!existsSync(prefix)) await installWindows();
+  if (!existsSync(wineFolder)) await installWindows();
   await emptyTemp();
   await copyProject();
   await installPackages();
   return {
-    driveC: join(prefix, 'drive_c'),
-    node: runNode,
-    end: () => void spawnSync(WINE_SERVER, ['-k'], { env: wineEnvironment(prefix) }),
+    driveC: join(wineFolder, 'drive_c'),
+    runNode,
+    end: () => void spawnSync(WINE_SERVER, ['-k'], { env: wineEnvironment(wineFolder) }),
   };
 }
 
@@ -55,7 +57,7 @@ function wineEnvironment(folder: string): NodeJS.ProcessEnv {
   const { DISPLAY: _, WAYLAND_DISPLAY: __, NODE_OPTIONS: ___, ...env } = process.env;
   return {
     ...env,
-    LOCPATH: home,
+    LOCPATH: setUpFolder,
     LC_ALL: LOCALE,
     WINEPREFIX: folder,
     WINEDEBUG: '-all',
@@ -66,84 +68,92 @@ function wineEnvironment(folder: string): NodeJS.ProcessEnv {
 
 async function installWindows(): Promise<void> {
   console.log('Setting up Wine ...');
-  const newPrefix = `${prefix}.new`;
-  await rm(newPrefix, { recursive: true, force: true });
-  const env = wineEnvironment(newPrefix);
+  const newWineFolder = `${wineFolder}.new`;
+  await rm(newWineFolder, { recursive: true, force: true });
+  const env = wineEnvironment(newWineFolder);
   const run = (program: string, ...args: string[]) => execFileSync(program, args, { env, stdio: 'ignore' });
   run(WINE, 'wineboot', '--init');
   run(WINE, 'winecfg', '-v', 'win10');
   run(WINE_SERVER, '--wait');
-  await writeFile(join(newPrefix, 'drive_c/windows/system32/bcryptprimitives.dll'), randomNumbersLibrary());
-  await rename(newPrefix, prefix);
+  await writeFile(
+    join(newWineFolder, 'drive_c/windows/system32/bcryptprimitives.dll'),
+    createRandomNumbersLibrary(),
+  );
+  await rename(newWineFolder, wineFolder);
 }
 
 /** Removes the files that earlier tests have left: Windows can't remove a file that is open. */
 async function emptyTemp(): Promise<void> {
-  const temp = join(prefix, 'drive_c/users', userInfo().username, 'Temp');
-  await rm(temp, { recursive: true, force: true });
-  await mkdir(temp, { recursive: true });
+  const tempFolder = join(wineFolder, 'drive_c/users', userInfo().username, 'Temp');
+  await rm(tempFolder, { recursive: true, force: true });
+  await mkdir(tempFolder, { recursive: true });
 }
 
 /** Copies the files of the checkout as they are, with changes that aren't committed, but without what git ignores. */
 async function copyProject(): Promise<void> {
-  await mkdir(project, { recursive: true });
-  for (const name of await readdir(project)) {
-    if (name !== 'node_modules') await rm(join(project, name), { recursive: true });
+  await mkdir(projectFolder, { recursive: true });
+  for (const name of await readdir(projectFolder)) {
+    if (name !== 'node_modules') await rm(join(projectFolder, name), { recursive: true });
   }
-  const list = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
-  const files = execFileSync('git', list, { cwd: root, encoding: 'utf8' }).split('\0').filter(Boolean);
+  const listArguments = ['ls-files', '--cached', '--others', '--exclude-standard', '-z'];
+  const files = execFileSync('git', listArguments, { cwd: root, encoding: 'utf8' })
+    .split('\0')
+    .filter(Boolean);
   for (const file of files) {
     if (!existsSync(join(root, file))) continue;
-    await mkdir(dirname(join(project, file)), { recursive: true });
-    await copyFile(join(root, file), join(project, file));
+    await mkdir(dirname(join(projectFolder, file)), { recursive: true });
+    await copyFile(join(root, file), join(projectFolder, file));
   }
 }
 
 /** Installs the packages from Linux, since there is no npm under Wine. Leaves the same note as scripts/run.mjs. */
 async function installPackages(): Promise<void> {
-  const lock = await readFile(join(project, 'package-lock.json'), 'utf8');
-  const installed = join(project, 'node_modules/.velmora-lock.json');
-  if (existsSync(installed) && (await readFile(installed, 'utf8')) === lock) return;
+  const lock = await readFile(join(projectFolder, 'package-lock.json'), 'utf8');
+  const installedLock = join(projectFolder, 'node_modules/.velmora-lock.json');
+  if (existsSync(installedLock) && (await readFile(installedLock, 'utf8')) === lock) return;
   console.log('Installing packages for Windows ...');
-  const quiet = ['--ignore-scripts', '--no-audit', '--no-fund'];
-  execFileSync('npm', ['ci', '--os=win32', '--cpu=x64', ...quiet], { cwd: project, stdio: 'inherit' });
-  await writeFile(installed, lock);
+  const quietOptions = ['--ignore-scripts', '--no-audit', '--no-fund'];
+  execFileSync('npm', ['ci', '--os=win32', '--cpu=x64', ...quietOptions], {
+    cwd: projectFolder,
+    stdio: 'inherit',
+  });
+  await writeFile(installedLock, lock);
 }
 
 /**
  * Makes a copy of Node that starts under Wine. There VirtualAlloc2 exists but can't reserve what Node wants. In the copy
  * its name is misspelt, so Node doesn't find it, and reserves memory as on older versions of Windows.
  */
-async function nodeForWine(): Promise<string> {
-  const program = join(home, 'node.exe');
-  const node = await readFile(shippedNode('win-x64'));
+async function makeNodeForWine(): Promise<string> {
+  const programPath = join(setUpFolder, 'node.exe');
+  const node = await readFile(fetchShippedNode('win-x64'));
   node.write('X', node.indexOf('VirtualAlloc2'));
-  await writeFile(program, node);
-  return program;
+  await writeFile(programPath, node);
+  return programPath;
 }
 
 async function runNode(args: string[], env: NodeJS.ProcessEnv): Promise<number> {
   // Under Wine Node can't write into a pipe of Linux. It writes into a file, which is read as it grows.
-  const outputFile = join(home, 'output.txt');
-  const output = openSync(outputFile, 'w');
-  const child = spawn(WINE, [await nodeForWine(), ...args], {
-    cwd: project,
+  const outputPath = join(setUpFolder, 'output.txt');
+  const outputDescriptor = openSync(outputPath, 'w');
+  const child = spawn(WINE, [await makeNodeForWine(), ...args], {
+    cwd: projectFolder,
     env: {
-      ...wineEnvironment(prefix),
-      NODE_OPTIONS: `--require ${onDriveZ(preload)}`,
+      ...wineEnvironment(wineFolder),
+      NODE_OPTIONS: `--require ${onDriveZ(preloadPath)}`,
       // The client doesn't get to start this program: preload.cjs gives it the browser of Linux instead.
       VELMORA_BROWSER: onDriveZ(WINE),
       ...env,
     },
-    stdio: ['ignore', output, output],
+    stdio: ['ignore', outputDescriptor, outputDescriptor],
   });
-  closeSync(output);
-  const exit = once(child, 'exit');
+  closeSync(outputDescriptor);
+  const whenExited = once(child, 'exit');
   let isRunning = true;
-  exit.then(() => {
+  whenExited.then(() => {
     isRunning = false;
   });
-  const file = await open(outputFile);
+  const file = await open(outputPath);
   do {
     await delay(200);
     for (let isEnd = false; !isEnd; ) {
@@ -153,7 +163,7 @@ async function runNode(args: string[], env: NodeJS.ProcessEnv): Promise<number> 
     }
   } while (isRunning);
   await file.close();
-  return (await exit)[0] ?? 1;
+  return (await whenExited)[0] ?? 1;
 }
 
 /** Drive Z is the root of Linux. NODE_OPTIONS takes slashes there, and would read a backslash as an escape. */

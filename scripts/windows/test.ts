@@ -37,14 +37,16 @@ const environment = {
   VELMORA_PATIENCE: process.env.VELMORA_PATIENCE || '4',
   KILL_ROUNDS: '2',
 };
-const failed: string[] = [];
+const failedRuns: string[] = [];
 for (const run of name ? [name as Run] : (Object.keys(RUNS) as Run[])) {
   console.log(`\nOn Windows: ${run}`);
-  const code = await windows.node([...RUNS[run], ...args], environment);
-  if (code !== 0) failed.push(run);
+  const code = await windows.runNode([...RUNS[run], ...args], environment);
+  if (code !== 0) failedRuns.push(run);
 }
 browser.close();
 windows.end();
 display.close();
-console.log(failed.length === 0 ? '\nGood on Windows.' : `\nFailed on Windows: ${failed.join(', ')}.`);
-process.exit(failed.length === 0 ? 0 : 1);
+console.log(
+  failedRuns.length === 0 ? '\nGood on Windows.' : `\nFailed on Windows: ${failedRuns.join(', ')}.`,
+);
+process.exit(failedRuns.length === 0 ? 0 : 1);
