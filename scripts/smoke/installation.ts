@@ -1,5 +1,5 @@
 /** A computer on which the client is installed, with everything that it stores. */
-import { cp, readFile, writeFile } from 'node:fs/promises';
+import { cp, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { DrivenClient } from '../../driver/client';
 import { isOnInternet } from '../../service/public-hosts';
@@ -63,9 +63,5 @@ export class Installation {
       installedProgram,
       env: { ...env, ...folders, ...createTrustVariables(), VELMORA_RUNTIME_CONFIG: '' },
     });
-  }
-
-  async readVersion(): Promise<number> {
-    return JSON.parse(await readFile(this.paths.config, 'utf8')).appVersionCode;
   }
 }
