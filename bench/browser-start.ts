@@ -17,7 +17,7 @@ import { median, serve } from './measuring';
  */
 export const LIMITS = { addedMs: 120, share: 0.25 };
 
-const ROUNDS = 21;
+const ROUND_COUNT = 21;
 
 const createFolder = () => mkdtempSync(join(tmpdir(), 'bench-browser-'));
 const removeFolder = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
@@ -78,7 +78,7 @@ export async function measureBrowserStart(): Promise<{ browserTimeMs: number; ad
   const times: number[] = [];
   // Only neighbouring starts are compared, because the computer may be busier a few rounds later.
   const differences: number[] = [];
-  for (let round = 0; round < ROUNDS; round++) {
+  for (let round = 0; round < ROUND_COUNT; round++) {
     const time = await measureBrowser();
     times.push(time);
     differences.push((await measureShell()) - time);

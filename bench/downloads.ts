@@ -19,8 +19,8 @@ import { measureInTurns, serve } from './measuring';
 /** `curl`, `unzip`: how many times as long as these programs it may take. `callMs`: the time for a page's call. */
 export const LIMITS = { curl: 1.25, unzip: 1.25, callMs: 16 };
 
-const ROUNDS = 5;
-const ROUNDS_WITH_CALLS = 2;
+const ROUND_COUNT = 5;
+const CALL_ROUND_COUNT = 2;
 /**
  * The speed of a gigabit line, which is more than most families have. Loopback without a limit would take the
  * processor's time, and so disturb the calls that are measured.
@@ -57,11 +57,11 @@ export async function measureDownloads() {
       () => client.scene('unpack', pathOf('package.zip'), join(resultFolder, 'by-client')),
     ];
     const [curlMs, downloadMs, unzipMs, unpackMs] = await measureInTurns(
-      ROUNDS,
+      ROUND_COUNT,
       ...createTasks(address).map(toMeasurement(resultFolder)),
     );
     const callTimes = [[], [], [], []] as number[][];
-    for (let round = 0; round < ROUNDS_WITH_CALLS; round++) {
+    for (let round = 0; round < CALL_ROUND_COUNT; round++) {
       for (const [index, task] of createTasks(`${address}/by-line`).entries()) {
         const whenStopped = client.run(home.id, CALL_UNTIL_STOPPED_SCRIPT);
         await task();

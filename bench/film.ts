@@ -19,14 +19,14 @@ import { memoryOf, processorTimeOf } from './processes';
 export const LIMITS = { first: 1.3, seek: 1.2, load: 1.5, room: 2, memoryMB: 100 };
 
 const FILM_FOLDER = fileURLToPath(new URL('../service/offline/film/', import.meta.url));
-const ROUNDS = 9;
+const ROUND_COUNT = 9;
 /** Far from each other, so that none is loaded yet. */
 const SEEK_SECONDS = [50, 3, 70, 20];
 const WATCH_MS = 5000;
 /** Makes 25 frames a second of the film's ten. */
 const LESSON_RATE = 2.5;
 /** A minute after its start, the client downloads the packages of coming lessons. That may affect two rounds. */
-const LOAD_ROUNDS = 5;
+const LOAD_ROUND_COUNT = 5;
 /** How often the film is repeated to make an hour of lesson, which plays as fast as the browser can. */
 const REPEAT_COUNT = 45;
 const FASTEST_RATE = 16;
@@ -51,13 +51,13 @@ export async function measureFilm() {
       load: [] as number[],
       room: [] as number[],
     };
-    for (let round = 0; round < ROUNDS; round++) {
+    for (let round = 0; round < ROUND_COUNT; round++) {
       const inClient = await cinema.measureTimes('client');
       const inBrowser = await cinema.measureTimes('browser');
       ratios.first.push(inClient.first / inBrowser.first);
       ratios.seek.push(...inClient.seeks.map((time, index) => time / inBrowser.seeks[index]!));
     }
-    for (let round = 0; round < LOAD_ROUNDS; round++) {
+    for (let round = 0; round < LOAD_ROUND_COUNT; round++) {
       const inBrowser = await cinema.measureProcessorTime('browser');
       ratios.load.push((await cinema.measureProcessorTime('client')) / inBrowser);
       ratios.room.push((await cinema.measureProcessorTime('room')) / inBrowser);

@@ -14,7 +14,7 @@ import { median } from './measuring';
 export const LIMITS = { first: 1.3, delay: 1.1 };
 
 /** Each round has new connections, and so new jitter buffers, whose delay varies. */
-const ROUNDS = 7;
+const ROUND_COUNT = 7;
 /** In each round. The time until the first picture varies, because most of it is spent by the teacher's browser. */
 const OPENING_COUNT = 3;
 const SETTLING_MS = 3000;
@@ -118,7 +118,7 @@ export async function measureLive() {
         delays: [] as number[],
       }),
     );
-    for (let round = 0; round < ROUNDS; round++) {
+    for (let round = 0; round < ROUND_COUNT; round++) {
       for (let opening = 0; opening < OPENING_COUNT; opening++)
         for (const { run, firstTimes } of students) firstTimes.push((await run('firstPicture()')) as number);
       await delay(SETTLING_MS);

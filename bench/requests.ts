@@ -13,7 +13,7 @@ import { measureInTurns } from './measuring';
  */
 export const LIMITS = { files: 2.5, callMs: 5 };
 
-const ROUNDS = 9;
+const ROUND_COUNT = 9;
 const FILE_COUNT = 300;
 const CALL_COUNT = 60;
 
@@ -52,7 +52,7 @@ export async function measureRequests() {
       (await client.run(id, `${functionName}()`)) as number;
     const callInBrowser = (functionName: string) => page.run<number>(`${functionName}()`);
     const [files, filesInBrowser, calls, callsInBrowser] = await measureInTurns(
-      ROUNDS,
+      ROUND_COUNT,
       () => callInClient('measureFiles'),
       () => callInBrowser('measureFiles'),
       () => callInClient('measureCalls'),

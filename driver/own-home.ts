@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 
 /** The environment of a client that stores everything below `home` and reads the configuration at `configPath`. */
-export const ownHomeEnvironment = (home: string, configPath: string): NodeJS.ProcessEnv => ({
+export const createHomeEnvironment = (home: string, configPath: string): NodeJS.ProcessEnv => ({
   ...process.env,
   HOME: home,
   USERPROFILE: home,

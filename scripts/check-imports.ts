@@ -81,14 +81,14 @@ async function findSourceFiles(folder: string): Promise<string[]> {
   const paths = await readdir(join(root, folder), { recursive: true }).catch(() => []);
   return paths
     .filter(path => /\.(ts|vue)$/.test(path) && !path.endsWith('.test.ts'))
-    .map(path => withSlashes(join(folder, path)));
+    .map(path => toSlashes(join(folder, path)));
 }
 
 async function findFaults(file: string): Promise<string[]> {
   const text = await readFile(join(root, file), 'utf8');
   const imports = [...text.matchAll(/(?:from|import)\s*\(?\s*'(\.[^']*)'/g)].map(match => match[1]!);
   return imports
-    .map(name => withSlashes(relative(root, resolve(root, dirname(file), name))))
+    .map(name => toSlashes(relative(root, resolve(root, dirname(file), name))))
     .filter(target => !mayImport(file, target))
     .map(target => `${file} may not import ${target}`);
 }
@@ -123,6 +123,6 @@ function isBelow(path: string, folder: string): boolean {
   return `${path}/`.startsWith(`${folder}/`);
 }
 
-function withSlashes(path: string): string {
+function toSlashes(path: string): string {
   return path.replaceAll(sep, '/');
 }

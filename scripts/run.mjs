@@ -70,7 +70,7 @@ function takeTurn() {
   }
 }
 
-/** True if the process whose id is in the file `turnFile` no longer runs: it was killed before it could end its turn. */
+/** True if the process whose id is in the file no longer runs: it was killed before it could end its turn. */
 function hasEnded(turnFile) {
   try {
     process.kill(Number(readFileSync(turnFile, 'utf8')), 0);

@@ -16,7 +16,7 @@ import { join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { DrivenClient } from '../driver/client';
-import { ownHomeEnvironment } from '../driver/own-home';
+import { createHomeEnvironment } from '../driver/own-home';
 import { PATIENCE } from '../driver/patience';
 import { isOnInternet } from '../service/public-hosts';
 import { engineVersion } from '../src/shell/application/engine-version';
@@ -65,8 +65,8 @@ const service = await startStandIn(join(pictureFolder, 'runtime.json'), {
   pagePolicies: isOnDisplay ? 0 : 1,
 });
 const env = {
-  ...ownHomeEnvironment(homeFolder, join(pictureFolder, 'runtime.json')),
-  ...(isOnDisplay ? await desktopEnvironment() : { VELMORA_HEADLESS: '1' }),
+  ...createHomeEnvironment(homeFolder, join(pictureFolder, 'runtime.json')),
+  ...(isOnDisplay ? await openDesktop() : { VELMORA_HEADLESS: '1' }),
 };
 
 /** The student's client. The first step that uses it starts it. */
@@ -161,7 +161,7 @@ async function failWhenTooLate(): Promise<never> {
   throw new Error(`not done after ${STEP_LIMIT_MS} ms`);
 }
 
-async function desktopEnvironment(): Promise<NodeJS.ProcessEnv> {
+async function openDesktop(): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return {};
   return { DISPLAY: (await openDisplay()).name, WAYLAND_DISPLAY: '', VELMORA_WITHOUT_X11: '1' };
 }

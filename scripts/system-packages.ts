@@ -6,14 +6,14 @@ import { existsSync } from 'node:fs';
 export function installWithApt(...packages: string[]): boolean {
   if (!existsSync('/usr/bin/apt-get')) return false;
   const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
-  const apt = (...args: string[]) => {
+  const runApt = (...args: string[]) => {
     // Waits up to five minutes for another installation, which holds the lock.
     const [command, ...rest] = [...asRoot, 'apt-get', '-qq', '-o', 'DPkg::Lock::Timeout=300', ...args];
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
     return spawnSync(command!, rest, { stdio: 'inherit', env }).status === 0;
   };
   console.log(`Installing ${packages.join(', ')} with apt ...`);
-  return apt('update') && apt('install', '-y', '--no-install-recommends', ...packages);
+  return runApt('update') && runApt('install', '-y', '--no-install-recommends', ...packages);
 }
 
 /** Ends the script with a sentence when a program is missing and can't be installed. */

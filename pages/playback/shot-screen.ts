@@ -16,7 +16,7 @@ export async function getImgDir(): Promise<void> {
   localStorage.setItem(FOLDER_KEY, answer.getImgDir);
 }
 
-export function picturePath(name: number | string = Date.now()): string {
+export function createPicturePath(name: number | string = Date.now()): string {
   const folder = localStorage.getItem(FOLDER_KEY) ?? '';
   return `${folder}${/[\\/]$/.test(folder) ? '' : '\\'}${name}.jpg`;
 }
@@ -39,6 +39,6 @@ export async function shotElement(selector: string): Promise<void> {
   document.body.append(flash);
   await flash.animate({ opacity: [0.8, 0] }, FLASH_MS).finished;
   flash.remove();
-  const path = picturePath(formatDate(new Date(), 'yyyy-MM-dd-hhmmss'));
+  const path = createPicturePath(formatDate(new Date(), 'yyyy-MM-dd-hhmmss'));
   DacetClient.invokeMethod('ScreenShot', path, ...[left, top, right, bottom].map(Math.round));
 }

@@ -9,7 +9,7 @@ import { roomPages } from '../../service/peers/room';
 import {
   CLASSROOM,
   type Context,
-  dataFolder,
+  dataFolderOf,
   FILLS_WINDOW,
   HOME_PAGE,
   type Step,
@@ -90,7 +90,7 @@ async function enterLiveClass(context: Context) {
 /** The client answers this address itself, whatever its host. The service must still know the student. */
 async function openLocalCourseware(context: Context) {
   const { client, service } = context;
-  const folder = join(dataFolder(context), 'Temp/Courseware/app/whoami');
+  const folder = join(dataFolderOf(context), 'Temp/Courseware/app/whoami');
   await mkdir(folder, { recursive: true });
   await writeFile(
     join(folder, 'index.html'),

@@ -42,15 +42,15 @@ export function waitForRequest(
 const SETTINGS_FOLDER = process.platform === 'darwin' ? 'Library/Application Support' : '.config';
 
 /** The client's folder for data that Windows copies to a user's other computers. The browser's folder is in it, too. */
-export const settingsFolder = ({ homeFolder }: Context): string =>
+export const settingsFolderOf = ({ homeFolder }: Context): string =>
   join(homeFolder, process.platform === 'win32' ? 'Roaming' : SETTINGS_FOLDER, 'Orvane');
 
 /** The client's folder for lessons, courseware and logs. */
-export const dataFolder = ({ homeFolder }: Context): string =>
+export const dataFolderOf = ({ homeFolder }: Context): string =>
   join(homeFolder, process.platform === 'win32' ? 'Local' : SETTINGS_FOLDER, 'Orvane/VodeZoruduv');
 
 /** What the client has stored, but for the browser's folder: files vanish there while they are being listed. */
-export async function storedFiles(context: Context): Promise<string[]> {
-  const data = dataFolder(context);
+export async function listStoredFiles(context: Context): Promise<string[]> {
+  const data = dataFolderOf(context);
   return (await readdir(data, { recursive: true })).map(path => join(data, path));
 }

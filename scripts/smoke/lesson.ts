@@ -74,11 +74,11 @@ async function choose(context: Context, optionIndex: number): Promise<number> {
   const { client } = context;
   return waitFor('the choice', 30_000, async () => {
     const { id } = await findCourseware(context, 'choice');
-    const shows = (selector: string) =>
+    const hasElement = (selector: string) =>
       client.run(id, `document.querySelector('${selector}') !== null`).catch(() => false);
-    if (!(await shows(OPTIONS[optionIndex]!))) return undefined;
+    if (!(await hasElement(OPTIONS[optionIndex]!))) return undefined;
     await client.click(id, OPTIONS[optionIndex]!).catch(() => {});
-    return (await shows(`${OPTIONS[optionIndex]}.chosen`)) ? id : undefined;
+    return (await hasElement(`${OPTIONS[optionIndex]}.chosen`)) ? id : undefined;
   });
 }
 

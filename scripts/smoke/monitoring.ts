@@ -10,7 +10,14 @@ import { text } from 'node:stream/consumers';
 import { openPromise } from 'yauzl';
 import { DrivenClient } from '../../driver/client';
 import type { Service } from '../../service/server';
-import { type Context, HOME_PAGE, type Step, settingsFolder, storedFiles, waitForRequest } from './context';
+import {
+  type Context,
+  HOME_PAGE,
+  listStoredFiles,
+  type Step,
+  settingsFolderOf,
+  waitForRequest,
+} from './context';
 
 export const monitoringSteps: Step[] = [
   ['the service knows how long each start took', checkStartUpMarks],
@@ -40,9 +47,9 @@ async function checkStartUpMarks({ service }: Context) {
 
 async function sendLogs(context: Context) {
   const { service, env, homeFolder } = context;
-  const logFolder = dirname((await storedFiles(context)).find(path => path.endsWith('simple.log'))!);
+  const logFolder = dirname((await listStoredFiles(context)).find(path => path.endsWith('simple.log'))!);
   const expectedFiles = await readTexts(logFolder);
-  await makeCountsOlder(join(settingsFolder(context), 'config.json'));
+  await makeCountsOlder(join(settingsFolderOf(context), 'config.json'));
 
   // The client takes itself for an installed one if its program has another name than Node's.
   const execPath = join(homeFolder, `velmora${extname(process.execPath)}`);

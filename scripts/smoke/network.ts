@@ -6,7 +6,7 @@ import { strict as assert } from 'node:assert';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { waitFor } from '../../driver/client';
-import { type Context, type Step, settingsFolder, waitForRequest } from './context';
+import { type Context, type Step, settingsFolderOf, waitForRequest } from './context';
 
 export const networkSteps: Step[] = [
   ['the client has requested its switches at its start', findReadySwitches],
@@ -20,7 +20,7 @@ async function findReadySwitches({ service }: Context) {
 }
 
 async function findModules(context: Context) {
-  const path = join(settingsFolder(context), 'preload/prefix.json');
+  const path = join(settingsFolderOf(context), 'preload/prefix.json');
   const listJson = await waitFor('the list of local modules', 15_000, () =>
     readFile(path, 'utf8').catch(() => undefined),
   );

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { waitFor } from '../../driver/client';
 import { holdHomePage } from '../../service/peers/home';
 import { setFaults } from '../../service/peers/package-files';
-import { type Context, HOME_PAGE, OFFLINE_HOME, type Step, storedFiles } from './context';
+import { type Context, HOME_PAGE, listStoredFiles, OFFLINE_HOME, type Step } from './context';
 import { offlineRoomSteps } from './offline-room';
 
 export const offlineSteps: Step[] = [
@@ -36,7 +36,7 @@ async function fetchAhead(context: Context) {
     })`,
   );
   assert.deepEqual(await client.until(id, 'globalThis.fetchedAhead'), { id: 5, status: 0 });
-  const files = await storedFiles(context);
+  const files = await listStoredFiles(context);
   assert.equal(files.filter(path => /download.(9|11).\w+\.zip$/.test(path)).length, 2);
 }
 
@@ -76,7 +76,7 @@ async function findLessons(context: Context) {
   await client.click(id, 'nav .section:nth-of-type(3)');
   await client.until(id, `${hasStateCode(1, 'there')} && ${hasStateCode(2, 'there')}`);
   await client.click(id, 'nav .section:nth-of-type(1)');
-  const files = (await storedFiles(context)).filter(path => path.includes('offlineFiles'));
+  const files = (await listStoredFiles(context)).filter(path => path.includes('offlineFiles'));
   assert.equal(files.filter(path => /seg-\d\.ts$/.test(path)).length, 14, 'both films are whole');
   assert.deepEqual(
     files.filter(path => path.endsWith('.part')),

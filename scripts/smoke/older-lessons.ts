@@ -6,7 +6,7 @@ import { waitFor } from '../../driver/client';
 import { olderLessons } from '../../service/peers/older-lessons';
 import { updates } from '../../service/peers/updates';
 import { noteEntry, untilEntryAllowed, untilHome } from './classrooms';
-import { type Context, HOME_PAGE, OFFLINE_HOME, type Step, storedFiles, waitForRequest } from './context';
+import { type Context, HOME_PAGE, listStoredFiles, OFFLINE_HOME, type Step, waitForRequest } from './context';
 
 export const olderLessonSteps: Step[] = [
   ['an older lesson plays, with each chat line at its second', playLesson],
@@ -84,7 +84,7 @@ async function offerUpdate({ client, photograph }: Context) {
 }
 
 async function isTimeLogged(context: Context): Promise<boolean> {
-  const logPaths = (await storedFiles(context)).filter(path => path.endsWith('.log'));
+  const logPaths = (await listStoredFiles(context)).filter(path => path.endsWith('.log'));
   const texts = await Promise.all(logPaths.map(path => readFile(path, 'utf8')));
   return texts.some(text => text.includes('inclass'));
 }

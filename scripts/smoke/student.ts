@@ -13,7 +13,7 @@ import { analyticsSteps } from './analytics';
 import { badHostSteps } from './bad-hosts';
 import { bridgeSteps } from './bridge';
 import { classroomSteps } from './classrooms';
-import { type Context, FILLS_WINDOW, HOME_PAGE, type Step, storedFiles, waitForRequest } from './context';
+import { type Context, FILLS_WINDOW, HOME_PAGE, listStoredFiles, type Step, waitForRequest } from './context';
 import { devtoolsSteps } from './devtools';
 import { homeSteps } from './home';
 import { installedSteps } from './installed';
@@ -244,7 +244,7 @@ async function quit({ client }: Context) {
 }
 
 async function checkLogs(context: Context) {
-  const logPaths = (await storedFiles(context)).filter(path => path.endsWith('.log'));
+  const logPaths = (await listStoredFiles(context)).filter(path => path.endsWith('.log'));
   const logPath = logPaths.find(path => path.endsWith('simple.log'));
   assert(logPath, 'there is a simple.log');
   // Support gets the logs, and with a session could act for the student.

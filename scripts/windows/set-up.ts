@@ -49,11 +49,11 @@ export async function prepareWindows(): Promise<PreparedWindows> {
   return {
     driveC: join(wineFolder, 'drive_c'),
     runNode,
-    end: () => void spawnSync(WINE_SERVER, ['-k'], { env: wineEnvironment(wineFolder) }),
+    end: () => void spawnSync(WINE_SERVER, ['-k'], { env: createWineEnvironment(wineFolder) }),
   };
 }
 
-function wineEnvironment(folder: string): NodeJS.ProcessEnv {
+function createWineEnvironment(folder: string): NodeJS.ProcessEnv {
   const { DISPLAY: _, WAYLAND_DISPLAY: __, NODE_OPTIONS: ___, ...env } = process.env;
   return {
     ...env,
@@ -70,7 +70,7 @@ async function installWindows(): Promise<void> {
   console.log('Setting up Wine ...');
   const newWineFolder = `${wineFolder}.new`;
   await rm(newWineFolder, { recursive: true, force: true });
-  const env = wineEnvironment(newWineFolder);
+  const env = createWineEnvironment(newWineFolder);
   const run = (program: string, ...args: string[]) => execFileSync(program, args, { env, stdio: 'ignore' });
   run(WINE, 'wineboot', '--init');
   run(WINE, 'winecfg', '-v', 'win10');
@@ -139,7 +139,7 @@ async function runNode(args: string[], env: NodeJS.ProcessEnv): Promise<number> 
   const child = spawn(WINE, [await makeNodeForWine(), ...args], {
     cwd: projectFolder,
     env: {
-      ...wineEnvironment(wineFolder),
+      ...createWineEnvironment(wineFolder),
       NODE_OPTIONS: `--require ${onDriveZ(preloadPath)}`,
       // The client doesn't get to start this program: preload.cjs gives it the browser of Linux instead.
       VELMORA_BROWSER: onDriveZ(WINE),

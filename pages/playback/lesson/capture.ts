@@ -1,7 +1,7 @@
 /** Screenshots that the student takes of a lesson. */
 import { onBeforeUnmount, ref } from 'vue';
 import type { PpapiRecordPlayer } from '../recorded-player';
-import { picturePath } from '../shot-screen';
+import { createPicturePath } from '../shot-screen';
 
 /** Of several presses within this time, the last one counts. */
 const CAPTURE_DELAY_MS = 300;
@@ -35,7 +35,7 @@ export function useCapture(player: PpapiRecordPlayer) {
       clearTimeout(captureTimer);
       clearTimeout(tipTimer);
       captureTimer = setTimeout(() => {
-        imgSavePath = picturePath();
+        imgSavePath = createPicturePath();
         isCaptureAwaited = true;
         tipTimer = setTimeout(showTip, SAVING_LIMIT_MS, 'failed');
         player.snipping(imgSavePath);

@@ -2,9 +2,8 @@
 import { onBeforeUnmount, onMounted } from 'vue';
 import type { VodPlayerPage } from './vod-player-page';
 
-/** Seconds. */
-const STEP = 10;
-const STEP_HELD = 15;
+const STEP_SECONDS = 10;
+const HELD_STEP_SECONDS = 15;
 const SPACE_PAUSE_MS = 500;
 const DIRECTIONS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1 };
 
@@ -28,7 +27,7 @@ export function useKeyboard({ page, isBusy, onKey }: Needs): void {
     if (heldKeys.size > 1 || isBusy() || (isSpaceTaken && key === ' ')) return;
     onKey(event);
     const direction = DIRECTIONS[key];
-    if (direction) page.keyboardSeek(direction * (repeat ? STEP_HELD : STEP));
+    if (direction) page.keyboardSeek(direction * (repeat ? HELD_STEP_SECONDS : STEP_SECONDS));
     if (key === ' ' && !repeat && performance.now() - spaceReleasedAt >= SPACE_PAUSE_MS) {
       page.resumeOrPause(!page.state.isPlay);
     }

@@ -12,7 +12,7 @@ const { VodPlayerPage } = await import('./vod-player-page');
 const { qel_image_src } = await import('../image-address');
 
 const PROGRESS_KEY = 'vod_player_record_list';
-const storedList = (key: string) => JSON.parse(localStorage.getItem(key) ?? '{}');
+const readStoredList = (key: string) => JSON.parse(localStorage.getItem(key) ?? '{}');
 const LENGTH = 2700;
 const ROOMS = [
   { liveRoomId: 1, liveStage: 1, path: '/main.m3u8' },
@@ -73,7 +73,7 @@ test("a lesson plays the lecturer's recording, then the tutor's, and then ends; 
   play(LENGTH);
   events.playStop!();
   expect(page.state).toMatchObject({ isShowStopToast: true, isPlayerStop: true, isPlay: false });
-  expect(storedList(PROGRESS_KEY)).toEqual({});
+  expect(readStoredList(PROGRESS_KEY)).toEqual({});
   expect(openLesson().listStarts()).toEqual([['/main.m3u8', 0]]);
   page.playVideo();
   expect(listStarts().at(-1)).toEqual(['/after.m3u8', 0]);
@@ -118,10 +118,10 @@ test('the position is stored from second 15 on, and a full list drops its oldest
   const { listStarts, play } = openLesson();
   expect(listStarts()).toEqual([['/main.m3u8', 30]]);
   play(14);
-  expect(storedList(PROGRESS_KEY)['71']).toEqual({ played: 30 });
+  expect(readStoredList(PROGRESS_KEY)['71']).toEqual({ played: 30 });
   play(15);
-  expect(storedList(PROGRESS_KEY)['71']).toEqual({ played: 15, totalTime: LENGTH });
-  expect(Object.keys(storedList(PROGRESS_KEY))).not.toContain('x0');
+  expect(readStoredList(PROGRESS_KEY)['71']).toEqual({ played: 15, totalTime: LENGTH });
+  expect(Object.keys(readStoredList(PROGRESS_KEY))).not.toContain('x0');
 });
 
 test("a lesson starts at the student's own place, not at that of another student at the same computer", () => {

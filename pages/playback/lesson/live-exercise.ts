@@ -43,7 +43,7 @@ export interface Size {
   width: number;
   height: number;
 }
-const MARGIN = 6;
+const MARGIN_PX = 6;
 
 const measureGaps = ({ left, bottom }: Place, card: Size, area: Size) => ({
   top: area.height - bottom - card.height,
@@ -65,7 +65,7 @@ export function movePlace(place: Place, movement: { x: number; y: number }, card
 
 export function snapPlace(place: Place, card: Size, area: Size): Place {
   const { top, right } = measureGaps(place, card, area);
-  const left = place.left <= 0 ? 0 : right <= MARGIN ? area.width - card.width - MARGIN : place.left;
-  const bottom = top <= MARGIN ? area.height - card.height - MARGIN : Math.max(0, place.bottom);
+  const left = place.left <= 0 ? 0 : right <= MARGIN_PX ? area.width - card.width - MARGIN_PX : place.left;
+  const bottom = top <= MARGIN_PX ? area.height - card.height - MARGIN_PX : Math.max(0, place.bottom);
   return { left, bottom };
 }

@@ -3,7 +3,7 @@ import { getLocalItem, isRecordOf, setLocalItem } from '../../downloads/stored-l
 
 const STORAGE_KEY = 'vod_player_record_list';
 const MAX_LIST_LENGTH = 20;
-/** Seconds. If the student left before this one, the recording starts from the beginning. */
+/** If the student left within this time, the recording starts from the beginning. */
 export const BEGINNING_SECONDS = 14;
 
 export class PlayProgress {

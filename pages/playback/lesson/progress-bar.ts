@@ -2,14 +2,14 @@
 import { twoDigits } from '../../kit/two-digits';
 import type { PlaybackExercise } from './exercises';
 
-/** Pixels: half of the knob, and what lies behind the last second that can be chosen. */
-const HALF_KNOB = 5;
-export const END_MARGIN = 10;
+const HALF_KNOB_PX = 5;
+/** What lies behind the last second that can be chosen. */
+export const END_MARGIN_PX = 10;
 
 /** The second `position` pixels from the bar's beginning; undefined past its end. */
 export function secondAt(position: number, width: number, length: number): number | undefined {
-  const offset = Math.max(0, position - HALF_KNOB);
-  return offset <= width - END_MARGIN ? Math.ceil((offset * length) / width) : undefined;
+  const offset = Math.max(0, position - HALF_KNOB_PX);
+  return offset <= width - END_MARGIN_PX ? Math.ceil((offset * length) / width) : undefined;
 }
 
 const SECONDS_BETWEEN_MARKS = 120;

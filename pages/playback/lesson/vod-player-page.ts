@@ -33,8 +33,8 @@ export const SPEEDS = ['2.0X', '1.5X', '1.0X', '0.8X'] as const;
 export type Speed = (typeof SPEEDS)[number];
 
 const VOLUME_KEY = 'VOLUM_SIZE';
-/** Seconds before the end: a player that stops earlier has not finished. */
-const NEAR_END = 3;
+/** A player that stops earlier than this before the end has not finished. */
+const NEAR_END_SECONDS = 3;
 const BETWEEN_REFRESHES_MS = 500;
 
 const readStoredVolume = () => {
@@ -231,7 +231,7 @@ export class VodPlayerPage {
 
   private finishRoom(): void {
     const { state } = this;
-    if (state.maxDuration - (this.reportedSecond ?? state.maxDuration) > NEAR_END) return;
+    if (state.maxDuration - (this.reportedSecond ?? state.maxDuration) > NEAR_END_SECONDS) return;
     this.progress.finish(state.liveRoomId);
     const { playbackInfo: rooms, liveRoomId } = state;
     const { rank } = rooms.find(room => room.liveRoomId === liveRoomId) ?? {};

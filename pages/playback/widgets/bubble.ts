@@ -11,9 +11,9 @@ interface BubbleOptions {
   type?: 'live' | 'playback';
 }
 
-/** Pixels between the button and the hint. */
-const GAPS = { live: 13, playback: 29 };
-const HALF_ARROW = 6;
+/** Between the button and the hint. */
+const GAPS_PX = { live: 13, playback: 29 };
+const HALF_ARROW_PX = 6;
 
 export class Bubble {
   private readonly element = document.createElement('p');
@@ -32,8 +32,8 @@ export class Bubble {
     element.className = 'win-bubble';
     element.innerHTML = plainHtml(text);
     element.style.right = `${innerWidth - right}px`;
-    element.style.bottom = `${innerHeight - top + GAPS[type]}px`;
-    element.style.setProperty('--arrow', `${width / 2 - HALF_ARROW}px`);
+    element.style.bottom = `${innerHeight - top + GAPS_PX[type]}px`;
+    element.style.setProperty('--arrow', `${width / 2 - HALF_ARROW_PX}px`);
     document.body.append(element);
   }
 

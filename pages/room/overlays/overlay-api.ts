@@ -65,7 +65,7 @@ const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 const logError = (...values: unknown[]) => RoomLogger.error('pages', ...values);
 
 /** Reads the value at each call, until there is one worth caching. */
-function cached<Value>(read: () => Value, isCacheable: (value: Value) => boolean = Boolean): () => Value {
+function withCache<Value>(read: () => Value, isCacheable: (value: Value) => boolean = Boolean): () => Value {
   let cache: { value: Value } | undefined;
   return () => {
     const value = cache ? cache.value : read();
@@ -97,17 +97,17 @@ export class CommonUIApi {
     this.commonUIHub = new CommonUIHub(host, data);
   }
 
-  getScoreStatus = cached(() => this.classData.getScoreStatus?.());
-  getGroupId = cached(() => this.classData.getGroupId());
-  getInitData = cached(() => this.classData.getInitData());
-  getCurrentRoom = cached(() => this.classData.getCurrentRoom());
-  getLessonId = cached(() => this.classData.getLessonId());
-  getCourseId = cached(() => this.classData.getCourseId());
-  getLiveRoomId = cached(() => this.classData.getLiveRoomId());
-  getLowDevice = cached(() => this.classData.getLowDevice(), isDefined);
-  getEnhancedLabel = cached(() => isNewLabelResultOn(this.classData), isDefined);
-  getEnhancedFeedbackStatus = cached(() => isNewInteractResultOn(this.classData), isDefined);
-  getAIAccompanyStatus = cached(() => isAIAccompany(this.classData), isDefined);
+  getScoreStatus = withCache(() => this.classData.getScoreStatus?.());
+  getGroupId = withCache(() => this.classData.getGroupId());
+  getInitData = withCache(() => this.classData.getInitData());
+  getCurrentRoom = withCache(() => this.classData.getCurrentRoom());
+  getLessonId = withCache(() => this.classData.getLessonId());
+  getCourseId = withCache(() => this.classData.getCourseId());
+  getLiveRoomId = withCache(() => this.classData.getLiveRoomId());
+  getLowDevice = withCache(() => this.classData.getLowDevice(), isDefined);
+  getEnhancedLabel = withCache(() => isNewLabelResultOn(this.classData), isDefined);
+  getEnhancedFeedbackStatus = withCache(() => isNewInteractResultOn(this.classData), isDefined);
+  getAIAccompanyStatus = withCache(() => isAIAccompany(this.classData), isDefined);
 
   /** Listens to the events by which other pages of the window ask for overlays, for as long as this page lives. */
   createCommonUiBv(): void {
@@ -197,7 +197,7 @@ export class CommonUIApi {
       primarySkinKey: String(this.getLiveRoomId()),
       currency: this.themes.getCurrencyInfo(),
     });
-    const rules = this.feedbackRules(
+    const rules = this.createFeedbackRules(
       params,
       'resultFeedback-resultFeedbackFinish',
       'resultFeedback-onCloseClick',
@@ -220,7 +220,11 @@ export class CommonUIApi {
       currency: this.themes.getCurrencyInfo(),
       isAIAccompany: this.getAIAccompanyStatus(),
     });
-    const rules = this.feedbackRules(params, 'enhancedFeedback finish', 'enhancedFeedback-onCloseClick');
+    const rules = this.createFeedbackRules(
+      params,
+      'enhancedFeedback finish',
+      'enhancedFeedback-onCloseClick',
+    );
     await this.open('EnhancedFeedback', params, { rules });
   }
 
@@ -256,12 +260,12 @@ export class CommonUIApi {
       isLowDevice: this.getLowDevice(),
     });
     log(`${LOG_PREFIX}[aiTipsShow]: `, params.fun);
-    const bounding = avoidOverlap(await this.energyBoardArea(), this.aiTipsBounding());
+    const bounding = avoidOverlap(await this.readEnergyBoardArea(), this.aiTipsBounding());
     await this.open('AiTips', params, { bounding });
   }
 
   /** The area of the energy board. It covers tips: older overlays lie above newer ones. */
-  private async energyBoardArea(): Promise<Bounding> {
+  private async readEnergyBoardArea(): Promise<Bounding> {
     const view = this.commonUIHub.singleResidentInstance.get('EnergyShow');
     return (await view?.readBounding()) ?? EMPTY_AREA;
   }
@@ -369,7 +373,7 @@ export class CommonUIApi {
   }
 
   /** Feedback on an answer: the lesson goes on when it has closed. */
-  private feedbackRules(params: Params, finishedLog: string, closedLog: string): Rules {
+  private createFeedbackRules(params: Params, finishedLog: string, closedLog: string): Rules {
     return getView => ({
       onCloseClick: withLoggedErrors(async () => {
         const { resultFeedbackFinish } = params;

@@ -19,7 +19,7 @@ export interface TextureOptions {
   type: number;
 }
 
-const defaultOptions = (gl: Gl): TextureOptions => ({
+const createDefaultOptions = (gl: Gl): TextureOptions => ({
   min: gl.LINEAR,
   mag: gl.LINEAR,
   wrapS: gl.CLAMP_TO_EDGE,
@@ -42,7 +42,7 @@ export class GlTexture {
   constructor(canvas: WebglCanvas, options: Partial<TextureOptions> = {}) {
     const { gl } = canvas;
     this.gl = gl;
-    this.options = { ...defaultOptions(gl), ...options };
+    this.options = { ...createDefaultOptions(gl), ...options };
     this.texture = gl.createTexture();
     if (!this.texture) canvas.error('Error creating texture');
     gl.bindTexture(gl.TEXTURE_2D, this.texture);

@@ -103,7 +103,7 @@ export function uiModule(notifyOtherPages?: (isFullScreen: boolean) => void): St
   };
 }
 
-const networkModule = (): StoreModule<{ NETWORK_LATE_TIME: unknown }> => ({
+const createNetworkModule = (): StoreModule<{ NETWORK_LATE_TIME: unknown }> => ({
   state: { NETWORK_LATE_TIME: '' },
   actions: {
     SET_NETWORK_LATE_TIME(state, time: unknown) {
@@ -124,6 +124,6 @@ export function createRoomStore(data: RoomCommonData, bus: RoomHost['invokeEmitO
     hotChat: hotChatModule(),
     // The classroom page decides for all pages of its window.
     ui: uiModule(isRoomPage() ? notifyOtherPages : undefined),
-    network: networkModule(),
+    network: createNetworkModule(),
   });
 }

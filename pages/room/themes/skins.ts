@@ -9,7 +9,8 @@ export const CurrencyType = { xuefen: 1, second: 2 } as const;
 type Skin = Record<string, unknown>;
 
 const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
-const emptySkin = (...members: string[]): Skin => Object.fromEntries(members.map(member => [member, '']));
+const createEmptySkin = (...members: string[]): Skin =>
+  Object.fromEntries(members.map(member => [member, '']));
 
 const { skinInClass, skinDownload, skinInClassCurrency } = sourceType;
 
@@ -20,7 +21,7 @@ const DIALOG_SKIN: Skin = {
   nativeBtnTextColor: '#593929',
   hasProblemBgColor: '',
 };
-const CAMERA_SKIN = emptySkin(
+const CAMERA_SKIN = createEmptySkin(
   'cameraImage',
   'retryBtnBgColor',
   'retryBtnShadowColor',
@@ -29,7 +30,7 @@ const CAMERA_SKIN = emptySkin(
   'submitBtnShadowColor',
   'submitBtnTextColor',
 );
-const RESULT_SKIN = emptySkin(
+const RESULT_SKIN = createEmptySkin(
   'rightLot',
   'wrongLot',
   'noJoinLot',
@@ -40,7 +41,7 @@ const RESULT_SKIN = emptySkin(
   'activeBackLot',
   'currency',
 );
-const FEEDBACK_SKIN = emptySkin(
+const FEEDBACK_SKIN = createEmptySkin(
   'right',
   'wrong',
   'join',
@@ -73,7 +74,7 @@ interface Card {
 const CARDS: Readonly<Record<number, Card>> = {
   [InteractionCardId.YesNoCard]: {
     key: InClassSkinKey.yesNoCard,
-    defaultSkin: emptySkin(
+    defaultSkin: createEmptySkin(
       'yesNoCardBgColor',
       'yesNoCardYesTextColor',
       'yesNoCardNoTextColor',
@@ -84,7 +85,7 @@ const CARDS: Readonly<Record<number, Card>> = {
   },
   [InteractionCardId.FillBlankCard]: {
     key: InClassSkinKey.fillBlank,
-    defaultSkin: emptySkin(
+    defaultSkin: createEmptySkin(
       'fillBlankBgColor',
       'fillBlankKeyBoardBgColor',
       'fillBlankSubmitNormalBgColor',
@@ -97,7 +98,7 @@ const CARDS: Readonly<Record<number, Card>> = {
   },
   [InteractionCardId.SelectCard]: {
     key: InClassSkinKey.selectCard,
-    defaultSkin: emptySkin(
+    defaultSkin: createEmptySkin(
       'selectCardBgColor',
       'selectSubmitNormalImg',
       'selectSubmitLightImg',
@@ -112,11 +113,11 @@ const CARDS: Readonly<Record<number, Card>> = {
   },
   [InteractionCardId.VoteResult]: {
     key: InClassSkinKey.voteResult,
-    defaultSkin: emptySkin('voteResultBgColor'),
+    defaultSkin: createEmptySkin('voteResultBgColor'),
   },
   [InteractionCardId.Micline]: {
     key: InClassSkinKey.audioLinkMic,
-    defaultSkin: emptySkin(
+    defaultSkin: createEmptySkin(
       'audioLinkMicBgColor',
       'audioLinkMicTextColor',
       'audioLinkMicTextDisableColor',
@@ -127,7 +128,7 @@ const CARDS: Readonly<Record<number, Card>> = {
   },
   [InteractionCardId.SubjectiveCard]: {
     key: InClassSkinKey.subjectiveCard,
-    defaultSkin: emptySkin(
+    defaultSkin: createEmptySkin(
       'bgColor',
       'cameraTextColor',
       'pcSubmitNormalImg',
@@ -147,36 +148,36 @@ export class SkinThemeStore extends ThemeStore {
   private readonly cache = new Map<string | number, Skin>();
 
   getSkinDialog(): Skin {
-    return this.cachedSkin('dialog', () =>
-      this.skinFromTheme(DownloadSkinKey.dialog, skinDownload, DIALOG_SKIN),
+    return this.getCachedSkin('dialog', () =>
+      this.readThemeSkin(DownloadSkinKey.dialog, skinDownload, DIALOG_SKIN),
     );
   }
 
   getSkinCameraUpload(): Skin {
-    return this.skinIfAllowed('camera', CAMERA_SKIN, () => {
-      const skin = this.skinFromTheme(InClassSkinKey.basePhoto, skinInClass, CAMERA_SKIN);
-      return { ...skin, cameraImage: this.pictureAddress(skin.cameraImage) };
+    return this.getSkinIfAllowed('camera', CAMERA_SKIN, () => {
+      const skin = this.readThemeSkin(InClassSkinKey.basePhoto, skinInClass, CAMERA_SKIN);
+      return { ...skin, cameraImage: this.toPictureAddress(skin.cameraImage) };
     });
   }
 
   getSkinResultView(): Skin {
-    return this.skinIfAllowed('result', RESULT_SKIN, () => ({
-      ...this.skinFromTheme(InClassSkinKey.resultView, skinInClass, RESULT_SKIN),
+    return this.getSkinIfAllowed('result', RESULT_SKIN, () => ({
+      ...this.readThemeSkin(InClassSkinKey.resultView, skinInClass, RESULT_SKIN),
       currency: this.getCurrencyImg(),
     }));
   }
 
   getSkinEnhancedFeedback(): Skin {
-    return this.skinIfAllowed('feedback', FEEDBACK_SKIN, () => ({
-      ...this.skinFromTheme(InClassSkinKey.feedback, skinInClass, FEEDBACK_SKIN),
+    return this.getSkinIfAllowed('feedback', FEEDBACK_SKIN, () => ({
+      ...this.readThemeSkin(InClassSkinKey.feedback, skinInClass, FEEDBACK_SKIN),
       currency: this.getFeedbackCurrencyPath(),
     }));
   }
 
   getSkinEnhancedPraise(): Skin {
     const defaultSkin = { flower: '' };
-    return this.skinIfAllowed('praise', defaultSkin, () =>
-      this.skinFromTheme(InClassSkinKey.praise, skinInClass, defaultSkin),
+    return this.getSkinIfAllowed('praise', defaultSkin, () =>
+      this.readThemeSkin(InClassSkinKey.praise, skinInClass, defaultSkin),
     );
   }
 
@@ -203,12 +204,12 @@ export class SkinThemeStore extends ThemeStore {
       log('[skin] getInteractSkin the pid no skin config');
       return {};
     }
-    return this.cachedSkin(cardId, () => this.createCardSkin(card));
+    return this.getCachedSkin(cardId, () => this.createCardSkin(card));
   }
 
   getCurrencyInfo(): Skin {
     if (!this.getSwitchCurrency()) return DEFAULT_CURRENCY;
-    return this.cachedSkin('currency', () => {
+    return this.getCachedSkin('currency', () => {
       const currency = this.getPreloadingData()?.currency as Skin | undefined;
       const isConfigured = typeof currency === 'object' && currency && Object.keys(currency).length > 0;
       log('[skin] 学分配置信息', isConfigured ? currency : DEFAULT_CURRENCY);
@@ -224,43 +225,43 @@ export class SkinThemeStore extends ThemeStore {
     return (this.getCurrencyInfo().currencyType as number) || CurrencyType.xuefen;
   }
 
-  getCurrencyImg = () => this.currencyPictureAddress('normalCurrencyImg');
-  getCurrencyImg40 = () => this.currencyPictureAddress('normalCurrencyImg40');
-  getCurrencyImg80 = () => this.currencyPictureAddress('normalCurrencyImg80');
+  getCurrencyImg = () => this.findCurrencyPicture('normalCurrencyImg');
+  getCurrencyImg40 = () => this.findCurrencyPicture('normalCurrencyImg40');
+  getCurrencyImg80 = () => this.findCurrencyPicture('normalCurrencyImg80');
 
   skinSwitch(): boolean | null {
     return this.getSwitchCurrency();
   }
 
-  private currencyPictureAddress(name: keyof typeof CurrencySkinKey.commonCurrencyView): string {
+  private findCurrencyPicture(name: keyof typeof CurrencySkinKey.commonCurrencyView): string {
     const key = CurrencySkinKey.commonCurrencyView[name];
     return (this.getSwitchCurrency() && this.getImage(key, skinInClassCurrency)) || '';
   }
 
   private createCardSkin({ key, defaultSkin, pictureNames = [], title }: Card): Skin {
     if (title) log(`[skin] 获取-${title}`);
-    const themeSkin = this.skinFromTheme(key, skinInClass, defaultSkin);
-    const addresses = pictureNames.map(name => [name, this.pictureAddress(themeSkin[name])]);
+    const themeSkin = this.readThemeSkin(key, skinInClass, defaultSkin);
+    const addresses = pictureNames.map(name => [name, this.toPictureAddress(themeSkin[name])]);
     const completeSkin = { ...themeSkin, ...Object.fromEntries(addresses) };
     log('[skin] getInteractSkin 从 config 读取配置 v2', completeSkin);
     return completeSkin;
   }
 
-  private pictureAddress(name: unknown): string {
+  private toPictureAddress(name: unknown): string {
     const folder = this.getThemePath(skinInClass);
     return name && folder ? this.getImgPath(folder, String(name)) : '';
   }
 
   /** A theme's record takes the place of the client's own, whole. */
-  private skinFromTheme(key: string, type: SourceType, defaultSkin: Skin): Skin {
+  private readThemeSkin(key: string, type: SourceType, defaultSkin: Skin): Skin {
     return (this.getConfigValue(key, type) as Skin) || defaultSkin;
   }
 
-  private skinIfAllowed(name: string, defaultSkin: Skin, build: () => Skin): Skin {
-    return this.canUseSkin() ? this.cachedSkin(name, build) : defaultSkin;
+  private getSkinIfAllowed(name: string, defaultSkin: Skin, build: () => Skin): Skin {
+    return this.canUseSkin() ? this.getCachedSkin(name, build) : defaultSkin;
   }
 
-  private cachedSkin(name: string | number, build: () => Skin): Skin {
+  private getCachedSkin(name: string | number, build: () => Skin): Skin {
     const skin = this.cache.get(name) ?? build();
     this.cache.set(name, skin);
     return skin;
