@@ -74,10 +74,10 @@ class Lesson {
   }
 
   measureEmptyView(): Promise<number> {
-    return this.measureOpening(this.createOpeningScript(), EMPTY_VIEW);
+    return this.measureOpening(this.createEmptyViewScript(), EMPTY_VIEW);
   }
 
-  private createOpeningScript(): string {
+  private createEmptyViewScript(): string {
     const viewOptions = { name: EMPTY_VIEW, url: this.emptyPageAddress, bounding: BOUNDS, type: 'UIBV' };
     return `void EV2Client.bvManager.createBrowserView(${JSON.stringify(viewOptions)})`;
   }
@@ -95,7 +95,7 @@ class Lesson {
 
   /** Frames a second, first of an empty page: that shows what this computer can do just now. */
   async measureFrameRates() {
-    await this.client.run(this.roomPageId, this.createOpeningScript());
+    await this.client.run(this.roomPageId, this.createEmptyViewScript());
     const emptyRate = Math.min(
       LIMITS.frameRate,
       (await this.client.run((await this.waitForView(EMPTY_VIEW)).id, FRAME_RATE_SCRIPT)) as number,
