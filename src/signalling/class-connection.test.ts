@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { classConnection, isUnderReview, type RoomFacts } from './class-connection';
+import { connectionParametersOf, isUnderReview, type RoomFacts } from './class-connection';
 
 const entry = (liveRoomId: number | string, lcsChannelId: string) => ({
   liveRoomId,
@@ -14,7 +14,7 @@ const facts: RoomFacts = {
 
 test('an AI class connects as its page says, other classes as the service says', () => {
   const config = { isLIVE: true, enableSocketChannel6: true };
-  expect(classConnection(config, facts)).toMatchObject({
+  expect(connectionParametersOf(config, facts)).toMatchObject({
     connectID: 'liveMsgWin_kelt_217',
     regCacheID: 'liveMsgWin_kelt_21',
     scsConfig: { lcsChannelId: 'class' },
@@ -22,11 +22,11 @@ test('an AI class connects as its page says, other classes as the service says',
     needSave2Reg: true,
     enablePongCheck: false,
   });
-  expect(classConnection({ ...config, isAI: true }, facts)).toMatchObject({
+  expect(connectionParametersOf({ ...config, isAI: true }, facts)).toMatchObject({
     scsConfig: { lcsChannelId: 'page' },
     needSave2Reg: false,
   });
-  const withoutPage = classConnection({}, { ...facts, options: {} });
+  const withoutPage = connectionParametersOf({}, { ...facts, options: {} });
   expect(withoutPage).toMatchObject({ liveRoomId: 9, scsConfig: undefined, streamId: '5' });
 });
 

@@ -42,16 +42,16 @@ export function isUnderReview({ isAI }: SignalConfig, { options, classData }: Ro
   return Boolean(isAI ? options.qualityCheck : Number(classData.qualityCheck));
 }
 
-export interface ClassConnection extends Omit<ConnectionParameters, 'scsConfig'> {
-  /** Nothing when the service gave none for this room. */
+export interface ClassConnectionParameters extends Omit<ConnectionParameters, 'scsConfig'> {
+  /** Undefined if the service has sent none for this room. */
   scsConfig: ScsConfig | undefined;
 }
 
 /** An AI class takes `lcsConfig` from its page, every other class from the service. */
-export function classConnection(
+export function connectionParametersOf(
   config: SignalConfig,
   { uid, options, classData }: RoomFacts,
-): ClassConnection {
+): ClassConnectionParameters {
   const { isAI = false, isLIVE = false, enableSocketChannel6: enableChannel6 = false } = config;
   const liveRoomId = options.liveRoomId || classData.liveRoomId;
   const lcsConfig = (isAI ? options : classData).lcsConfig ?? [];

@@ -49,12 +49,12 @@ export class Timer {
  * waits end early, as they should.
  */
 export function steadyTime(clock: Pick<Clock, 'now'>): () => number {
-  let last = clock.now();
+  let lastTime = clock.now();
   let correction = 0;
   return () => {
     const now = clock.now();
-    correction = Math.max(correction, last - now);
-    last = now + correction;
-    return last;
+    correction = Math.max(correction, lastTime - now);
+    lastTime = now + correction;
+    return lastTime;
   };
 }

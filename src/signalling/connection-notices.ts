@@ -5,9 +5,9 @@ const NOTIFY_AFTER_MS = 10_000;
 /** A notice is repeated, because pages show it for some seconds only. */
 const REPEAT_AFTER_MS = 15_000;
 
-const LOST = '和教室的连接断开了，正在重新连接…';
-const BACK = '和教室重新连上了';
-const EXPIRED = '和教室的连接失效了，请离开教室再进来一次';
+const LOST_TEXT = '和教室的连接断开了，正在重新连接…';
+const BACK_TEXT = '和教室重新连上了';
+const EXPIRED_TEXT = '和教室的连接失效了，请离开教室再进来一次';
 
 /** Tells the student why the lesson stands still, as long as it does. */
 export class ConnectionNotices {
@@ -22,17 +22,17 @@ export class ConnectionNotices {
   }
 
   onLost(): void {
-    if (!this.timer.isRunning) this.timer.start(NOTIFY_AFTER_MS, () => this.notifyRepeatedly(LOST));
+    if (!this.timer.isRunning) this.timer.start(NOTIFY_AFTER_MS, () => this.notifyRepeatedly(LOST_TEXT));
   }
 
   onAlive(): void {
     this.timer.stop();
-    if (this.hasNotified) this.notify(BACK);
+    if (this.hasNotified) this.notify(BACK_TEXT);
     this.hasNotified = false;
   }
 
   onExpired(): void {
-    this.notifyRepeatedly(EXPIRED);
+    this.notifyRepeatedly(EXPIRED_TEXT);
   }
 
   stop(): void {

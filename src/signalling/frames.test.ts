@@ -1,22 +1,25 @@
 import { expect, test, vi } from 'vitest';
 import { SignalManagerLog } from '../base/log/logger';
-import { formatMsgList, msgListStructure, noteEntries, noteSignals } from './frames';
+import { formatMsgList, msgListStructure, readNoteEntries, readNoteSignals } from './frames';
 
-const [CUT, WHOLE] = ['{"sig_no":', '{"sig_no":5}'];
+const [CUT_JSON, WHOLE_JSON] = ['{"sig_no":', '{"sig_no":5}'];
 const DEEP_JSON = `${'{"a":'.repeat(9999)}0${'}'.repeat(9999)}`;
-/** Code that logs or compares its id fails. */
-const TEXTLESS = '{"sig_no":6,"sig_uid":{"toString":1}}';
+/** A signal whose id can't be made into text, so code that logs or compares the id fails. */
+const UNPRINTABLE_JSON = '{"sig_no":6,"sig_uid":{"toString":1}}';
 
 test.each([
-  ['NormalChannel', () => msgListStructure([CUT, WHOLE])],
-  ['NormalChannel', () => msgListStructure([DEEP_JSON, WHOLE])],
-  ['NormalChannel', () => msgListStructure([TEXTLESS, WHOLE])],
-  ['NoteChannel', () => noteSignals([CUT, WHOLE].map((msg_data, signal_id) => ({ msg_data, signal_id })))],
+  ['NormalChannel', () => msgListStructure([CUT_JSON, WHOLE_JSON])],
+  ['NormalChannel', () => msgListStructure([DEEP_JSON, WHOLE_JSON])],
+  ['NormalChannel', () => msgListStructure([UNPRINTABLE_JSON, WHOLE_JSON])],
   [
     'NoteChannel',
-    () => noteSignals([DEEP_JSON, WHOLE].map((msg_data, signal_id) => ({ msg_data, signal_id }))),
+    () => readNoteSignals([CUT_JSON, WHOLE_JSON].map((msg_data, signal_id) => ({ msg_data, signal_id }))),
   ],
-  ['NoteChannel', () => noteEntries([{ msg_data: WHOLE }, { signal_id: 1, sig_no: 5 }])],
+  [
+    'NoteChannel',
+    () => readNoteSignals([DEEP_JSON, WHOLE_JSON].map((msg_data, signal_id) => ({ msg_data, signal_id }))),
+  ],
+  ['NoteChannel', () => readNoteEntries([{ msg_data: WHOLE_JSON }, { signal_id: 1, sig_no: 5 }])],
 ])('a signal that %s cannot read is logged, and the others are still read', (who, read) => {
   const log = vi.spyOn(SignalManagerLog, 'info').mockClear();
   expect(read()).toMatchObject([{ sig_no: 5 }]);

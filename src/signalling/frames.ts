@@ -65,7 +65,7 @@ export function parseDeepData(value: unknown): unknown {
 }
 
 /** The signals of notes, each with its number; those that can't be read are left out. */
-export function noteSignals(entries: NoteEntry[]): ClassSignal[] {
+export function readNoteSignals(entries: NoteEntry[]): ClassSignal[] {
   return entries.flatMap(({ msg_data, signal_id }) => {
     const signal = parseDeepData(msg_data);
     if (isObject(signal)) return [{ ...(signal as ClassSignal), sig_id: Number(signal_id) }];
@@ -97,7 +97,7 @@ export function formatMsgList(list: NoteEntry[]): {
 }
 
 /** The notes in a frame or HTTP answer. Entries without a number are left out. */
-export function noteEntries(list: unknown): NoteEntry[] {
+export function readNoteEntries(list: unknown): NoteEntry[] {
   if (!Array.isArray(list)) return [];
   return list.filter(entry => {
     const id = isObject(entry) ? entry.signal_id : undefined;

@@ -15,9 +15,9 @@ export interface IgnoreRule {
 export function _getREPLAYRulesV2(blackList: unknown): IgnoreRule[] {
   if (!isObject(blackList)) return [];
   return Object.entries(blackList).map(([key, value]) => {
-    const target = key.includes('-') ? { range: key } : { signalNo: key };
+    const selector = key.includes('-') ? { range: key } : { signalNo: key };
     const path = isObject(value) && Object.keys(value).length > 0 ? (value as IgnoreRule['path']) : undefined;
-    return path ? { ...target, full: false, path } : { ...target, full: true };
+    return path ? { ...selector, full: false, path } : { ...selector, full: true };
   });
 }
 
@@ -42,8 +42,8 @@ function isWithin(range: string, number: number): boolean {
 
 /** Values are compared as texts: 2 is "2", and a member that isn't there is "null". */
 function hasValue({ key, value }: { key: string; value: unknown }, signal: ClassSignal): boolean {
-  const actual = String(key)
+  const actualValue = String(key)
     .split('/')
     .reduce<unknown>((record, name) => (record as Record<string, unknown> | null)?.[name] ?? null, signal);
-  return Array.isArray(value) ? value.includes(String(actual)) : String(value) === String(actual);
+  return Array.isArray(value) ? value.includes(String(actualValue)) : String(value) === String(actualValue);
 }

@@ -90,7 +90,7 @@ export const realTimeClient = new RealTimeClient({
   filter: new SignalFilter(operatedSignals, text => signalNotices.notify(text)),
   trace,
   bus: lcsEvent,
-  liveRoomId: () => commonData.getLiveRoomId(),
+  getLiveRoomId: () => commonData.getLiveRoomId(),
 });
 
 /** The connection of the class in progress. */

@@ -8,12 +8,12 @@ import { removeFolder } from '../../test/support/remove-folder';
 import { ROOM, settle, WholeClass } from '../../test/support/whole-class';
 import { LogFiles, loggerSetup } from '../base/log/log-files';
 
-let room: WholeClass;
+let wholeClass: WholeClass;
 
 beforeEach(async () => {
-  room = await new WholeClass().start();
+  wholeClass = await new WholeClass().start();
 });
-afterEach(() => room.close());
+afterEach(() => wholeClass.close());
 
 /** What happens to a student's line, and for how many seconds. */
 const MISFORTUNES: [TeacherAction, number][] = [
@@ -38,16 +38,16 @@ const MISFORTUNES: [TeacherAction, number][] = [
 test('in an hour with a fault every minute all signals arrive once and in order, and no timer is left', {
   timeout: 120_000 * PATIENCE,
 }, async () => {
-  const logged = logToFile();
-  const { clock, teacher } = room;
-  const student = await room.student();
-  const sent: Record<string, number[]> = { NORMAL: [], NOTE: [], LOCAL: [] };
+  const readLog = logToFile();
+  const { clock, teacher } = wholeClass;
+  const student = await wholeClass.student();
+  const sentNumbers: Record<string, number[]> = { NORMAL: [], NOTE: [], LOCAL: [] };
   for (let second = 0; second < 3600; second++) {
     const isTalking = second < 3500;
     if (isTalking && second % 7 !== 5) {
       const channel = second % 3 === 0 ? 'NORMAL' : 'NOTE';
       teacher.act({ room: ROOM, channel, send: { sig_no: 5, data: { n: second } } });
-      sent[channel]!.push(second);
+      sentNumbers[channel]!.push(second);
     }
     const minute = Math.floor(second / 60);
     const [misfortune, seconds] = MISFORTUNES[minute % MISFORTUNES.length]!;
@@ -55,13 +55,13 @@ test('in an hour with a fault every minute all signals arrive once and in order,
     if (second % 60 === 20 + seconds) teacher.act({ faults: {} });
     if (second % 300 === 50) clock.jump(minute % 2 ? 3_600_000 : -3_600_000);
     if (second % 420 === 55) clock.sleep(40_000);
-    await room.seconds(1, student);
+    await wholeClass.seconds(1, student);
   }
-  const heard = Object.entries(student.heard).map(([channel, signals]) => [
+  const heardNumbers = Object.entries(student.heard).map(([channel, signals]) => [
     channel,
     signals.map(({ data }) => data?.n),
   ]);
-  expect(Object.fromEntries(heard)).toEqual(sent);
+  expect(Object.fromEntries(heardNumbers)).toEqual(sentNumbers);
 
   student.leave();
   await settle(50);
@@ -69,8 +69,8 @@ test('in an hour with a fault every minute all signals arrive once and in order,
   expect({ ...remaining, students: teacher.server.students }).toEqual({ timers: 0, pages: 0, students: 0 });
   expect(student.lcs.emit('LCS_ON_MESSAGE', [], { channel: 'NORMAL' })).toBe(false);
   // The signature is a credential, so it must not be in the log.
-  expect(logged()).toContain('secsign=***');
-  expect(logged()).not.toContain('leave-');
+  expect(readLog()).toContain('secsign=***');
+  expect(readLog()).not.toContain('leave-');
 });
 
 /** Writes all log lines to files, as the client does. Returns a function that reads them. */

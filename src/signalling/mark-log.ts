@@ -22,7 +22,7 @@ const MAX_WAITING_LOGS = 50;
 export type MarkRecord = Record<string, unknown>;
 
 /** Uploads an archive. Resolves to whether it has arrived. */
-export type SendArchive = (query: Fields, archive: string) => Promise<boolean>;
+export type SendArchive = (query: Fields, archivePath: string) => Promise<boolean>;
 
 /**
  * A log file with one JSON record per line. The operating system has a record when `write` returns, so a killed process
@@ -48,7 +48,7 @@ export class MarkLog {
     if (records.length === 0) return;
     if (this.descriptor === undefined) {
       mkdirSync(this.folder, { recursive: true });
-      this.descriptor = openSync(this.dataFile, 'a');
+      this.descriptor = openSync(this.dataPath, 'a');
     }
     writeSync(this.descriptor, textOf(records));
   }
@@ -66,16 +66,16 @@ export class MarkLog {
   /** Leaves the log in its folder, for a developer to read. */
   keepCopy(): void {
     this.close();
-    if (fileKind(this.dataFile)) renameSync(this.dataFile, join(this.folder, `data.${this.now()}.json`));
+    if (fileKind(this.dataPath)) renameSync(this.dataPath, join(this.folder, `data.${this.now()}.json`));
   }
 
   /** Forgets what has been written. */
   clear(): void {
     this.close();
-    removePaths(this.dataFile);
+    removePaths(this.dataPath);
   }
 
-  private get dataFile(): string {
+  private get dataPath(): string {
     return join(this.folder, DATA_FILE_NAME);
   }
 
@@ -86,21 +86,22 @@ export class MarkLog {
 
   private moveToUploadFolder(nodesID?: string): void {
     this.close();
-    if (!fileKind(this.dataFile)) return;
+    if (!fileKind(this.dataPath)) return;
     this.lastFolderNumber = Math.max(this.now(), this.lastFolderNumber + 1);
     const name = String(this.lastFolderNumber);
     mkdirSync(join(this.folder, name));
-    renameSync(this.dataFile, join(this.folder, name, DATA_FILE_NAME));
+    renameSync(this.dataPath, join(this.folder, name, DATA_FILE_NAME));
     if (nodesID) this.nodesIDs.set(name, nodesID);
   }
 
-  /** The folders of unsent logs, the oldest first. Deletes those that are too many. */
-  private waitingFolders(): string[] {
+  /** Deletes the oldest unsent logs if there are too many. Returns the folders of the others, the oldest first. */
+  private pruneWaitingFolders(): string[] {
     if (!fileKind(this.folder)) return [];
     const names = readdirSync(this.folder)
       .filter(name => /^\d+$/.test(name))
       .sort();
-    for (const old of names.splice(0, names.length - MAX_WAITING_LOGS)) removePaths(join(this.folder, old));
+    for (const oldName of names.splice(0, names.length - MAX_WAITING_LOGS))
+      removePaths(join(this.folder, oldName));
     return names;
   }
 
@@ -108,7 +109,7 @@ export class MarkLog {
 
   private async sendWaitingLogs(): Promise<void> {
     try {
-      const names = this.waitingFolders().toSorted((a, b) => this.sendOrder(a) - this.sendOrder(b));
+      const names = this.pruneWaitingFolders().toSorted((a, b) => this.sendOrder(a) - this.sendOrder(b));
       for (const name of names) {
         if (await this.sendFolder(name)) continue;
         this.refusedFolders.add(name);
@@ -133,14 +134,17 @@ export class MarkLog {
         return true;
       }
       // The ids come from a page, so they must be made safe for a path.
-      const title = `${uid}-${liveRoomID}-${logDateFormat(this.now())}`.replace(/[^\w-]/g, '_');
-      const archive = join(folder, `${title}.zip`);
-      await compress(join(folder, DATA_FILE_NAME), archive, 'zip');
-      const { md5: file_md5 } = await Md5File.createMd5(archive);
-      const room = { uid: String(uid), liveRoomID: String(liveRoomID), nodesID: this.nodesIDs.get(name) };
-      const hasArrived = await this.sendTwice({ ...room, file_md5, file_lines: records.length }, archive);
+      const archiveName = `${uid}-${liveRoomID}-${logDateFormat(this.now())}`.replace(/[^\w-]/g, '_');
+      const archivePath = join(folder, `${archiveName}.zip`);
+      await compress(join(folder, DATA_FILE_NAME), archivePath, 'zip');
+      const { md5: file_md5 } = await Md5File.createMd5(archivePath);
+      const ids = { uid: String(uid), liveRoomID: String(liveRoomID), nodesID: this.nodesIDs.get(name) };
+      const hasArrived = await this.sendWithRetries(
+        { ...ids, file_md5, file_lines: records.length },
+        archivePath,
+      );
       SocketMarkPointLog.info(`上传长链接日志 ${hasArrived ? '成功' : '失败'}`);
-      removePaths(hasArrived ? folder : archive);
+      removePaths(hasArrived ? folder : archivePath);
       return hasArrived;
     } catch (error) {
       SocketMarkPointLog.error('上传长链接 失败', error);
@@ -148,9 +152,9 @@ export class MarkLog {
     }
   }
 
-  private async sendTwice(query: Fields, archive: string): Promise<boolean> {
+  private async sendWithRetries(query: Fields, archivePath: string): Promise<boolean> {
     for (let attempt = 0; attempt < UPLOAD_TRIES; attempt++) {
-      if (await this.sendArchive(query, archive)) return true;
+      if (await this.sendArchive(query, archivePath)) return true;
     }
     SocketMarkPointLog.info('上传长链接日志，达到最大重试次数', UPLOAD_TRIES);
     return false;

@@ -36,7 +36,7 @@ export class NormalChannel {
   /** False after a pull got no answer in time: some servers send none. True again with the next socket. */
   private isAnswerExpected = true;
   /** The text of the last answer. A repeated copy of it must not count as the answer to a later pull. */
-  private lastAnswer = '';
+  private lastAnswerText = '';
   /**
    * Whether the next pull must bring messages, because newer ones were pushed. An empty answer can then only be a copy.
    */
@@ -45,7 +45,7 @@ export class NormalChannel {
   constructor(
     private readonly connection: Connection,
     private readonly versions: MessageVersions,
-    private readonly time: () => number,
+    private readonly steadyNow: () => number,
   ) {}
 
   /** Reads the version that is stored for the current data centre. */
@@ -68,19 +68,19 @@ export class NormalChannel {
       this.awaitedPull.shouldPullAgain = true;
       return;
     }
-    this.pull = { sentAt: this.time(), version: this.msgVer, shouldPullAgain: false, earlyFrames: [] };
+    this.pull = { sentAt: this.steadyNow(), version: this.msgVer, shouldPullAgain: false, earlyFrames: [] };
     this.connection.sendSocket({ sig_no: FRAME.PULLMESSAGE, data: { cur_ver_id: this.msgVer } });
   }
 
   /** The answer to a pull, and its text. */
-  onPulled(frame: ServerFrame, answer: string): void {
+  onPulled(frame: ServerFrame, text: string): void {
     const hasMessages = Array.isArray(frame.msg_list) && frame.msg_list.length > 0;
-    if (answer === this.lastAnswer && (hasMessages || this.areMessagesExpected)) {
+    if (text === this.lastAnswerText && (hasMessages || this.areMessagesExpected)) {
       for (const signal of msgListStructure(frame.msg_list))
         logDroppedSignal('NormalChannel', signal, 'repeated');
       return;
     }
-    this.lastAnswer = answer;
+    this.lastAnswerText = text;
     const { version = this.msgVer, shouldPullAgain = false, earlyFrames = [] } = this.pull ?? {};
     this.pull = undefined;
     this.storeVersion(frame.cur_ver_id);
@@ -106,7 +106,7 @@ export class NormalChannel {
 
   checkAnswer(): void {
     const { awaitedPull } = this;
-    if (!awaitedPull || this.time() - awaitedPull.sentAt < ANSWER_LIMIT_MS) return;
+    if (!awaitedPull || this.steadyNow() - awaitedPull.sentAt < ANSWER_LIMIT_MS) return;
     SocketServiceLog.info('5信道拉取无应答');
     this.isAnswerExpected = false;
     this.areMessagesExpected = false;
@@ -163,10 +163,10 @@ export class NormalChannel {
   }
 
   private storeVersion(version: unknown): void {
-    const next = Number(version);
-    if (!(next > 0)) return;
-    this.msgVer = next;
-    this.versions.cacheMsgVerID(this.connection.settings.idcTag, next);
+    const newVersion = Number(version);
+    if (!(newVersion > 0)) return;
+    this.msgVer = newVersion;
+    this.versions.cacheMsgVerID(this.connection.settings.idcTag, newVersion);
   }
 
   private deliver({ msg_list }: ServerFrame): void {

@@ -4,7 +4,7 @@ import { SocketServiceLog } from '../base/log/logger';
 import { type ClassSignal, type DeliveryOptions, SOCKET_CHANNEL } from '../vocabulary';
 import { type Clock, Timer } from './clock';
 import { type Connection, JSON_HEADERS } from './connection-settings';
-import { noteEntries, noteSignals } from './frames';
+import { readNoteEntries, readNoteSignals } from './frames';
 import { AjaxCountType, FRAME, type NoteEntry, type ServerFrame } from './protocol';
 import { RecentKeys } from './recent-keys';
 import type { SocketTrack } from './socket-track';
@@ -27,7 +27,7 @@ export class NoteChannel {
   private readonly deliveredKeys = new RecentKeys();
   /** While this is set, nothing is pulled: without a known place in the stream, all notes of the class would come. */
   isPullBlocked = false;
-  private emptyAnswers = 0;
+  private emptyAnswerCount = 0;
   private pullNoteTime = 0;
   private readonly pollTimer: Timer;
 
@@ -35,27 +35,28 @@ export class NoteChannel {
     private readonly connection: Connection,
     private readonly lcsChannelId: string,
     clock: Clock,
-    private readonly time: () => number,
+    private readonly steadyNow: () => number,
     private readonly counters: Pick<SocketTrack, 'ajaxCount'>,
   ) {
     this.pollTimer = new Timer(clock);
   }
 
   setLastSignalId(id: unknown): void {
-    const next = Number(id);
-    if (!Number.isSafeInteger(next) || next < this.lastSignalId) return;
-    SocketServiceLog.debug('最新 signal id = ', next, this.lastSignalId);
-    this.lastSignalId = next;
+    const newId = Number(id);
+    if (!Number.isSafeInteger(newId) || newId < this.lastSignalId) return;
+    SocketServiceLog.debug('最新 signal id = ', newId, this.lastSignalId);
+    this.lastSignalId = newId;
   }
 
   /** A single signal, pushed by the server. */
   onRemedy60005Message(frame: ServerFrame): void {
     SocketServiceLog.debug('on60005: sig_id=', frame.signal_id, ' data=', frame);
-    const [entry] = noteEntries([frame]);
+    const [entry] = readNoteEntries([frame]);
     // A note that is pushed while pulls are blocked comes again with the first pull.
     if (!entry || this.isPullBlocked) return;
     if (String(frame.streamid) !== String(this.lcsChannelId)) {
-      for (const signal of noteSignals([entry])) logDroppedSignal('NoteChannel', signal, "another stream's");
+      for (const signal of readNoteSignals([entry]))
+        logDroppedSignal('NoteChannel', signal, "another stream's");
       return;
     }
     const id = Number(entry.signal_id);
@@ -72,7 +73,7 @@ export class NoteChannel {
 
   /** The answer to a pull, over the socket or HTTP. */
   onRemedy60004Message(frame: ServerFrame): void {
-    const entries = noteEntries(frame.msg_list);
+    const entries = readNoteEntries(frame.msg_list);
     if (entries.length > 0) this.onBatch(entries, Boolean(frame.has_more));
     else this.onNothingNew();
   }
@@ -80,7 +81,7 @@ export class NoteChannel {
   /** Asks for all notes after the last one, at most once in `waitNotetime` unless `immediate` is set. */
   noteSocketPull(immediate = false): void {
     if (this.isPullBlocked) return;
-    const now = this.time();
+    const now = this.steadyNow();
     if (!immediate && now - this.pullNoteTime < this.connection.settings.waitNotetime) return;
     this.pullNoteTime = now;
     const { lastSignalId: pull_id, lcsChannelId: streamid } = this;
@@ -96,7 +97,7 @@ export class NoteChannel {
 
   /** Pulls if that is due, or if notes wait for a missing one. The connection calls this regularly. */
   checkAckNoteSync(): void {
-    const isDue = this.time() - this.pullNoteTime > this.connection.settings.ackNoteSyncInterval;
+    const isDue = this.steadyNow() - this.pullNoteTime > this.connection.settings.ackNoteSyncInterval;
     if (isDue || this.waitingNotes.size > 0) this.noteSocketPull();
   }
 
@@ -171,9 +172,9 @@ export class NoteChannel {
   private onBatch(entries: NoteEntry[], hasMore: boolean): void {
     SocketServiceLog.info('on60004 count=', entries.length, entries[0]);
     const previousId = this.lastSignalId;
-    const highest = entries.reduce((id, entry) => Math.max(id, Number(entry.signal_id)), 0);
-    SocketServiceLog.info('60004 set new signal id', highest);
-    this.setLastSignalId(highest);
+    const highestId = entries.reduce((id, entry) => Math.max(id, Number(entry.signal_id)), 0);
+    SocketServiceLog.info('60004 set new signal id', highestId);
+    this.setLastSignalId(highestId);
     this.receive(entries);
     this.advanceLastSignalId();
     if (hasMore && this.lastSignalId > previousId) {
@@ -186,8 +187,8 @@ export class NoteChannel {
 
   private receive(entries: NoteEntry[]): void {
     // Keep the count while notes wait: that others arrive doesn't mean that the missing one will.
-    if (this.waitingNotes.size === 0) this.emptyAnswers = 0;
-    const signals = noteSignals(entries);
+    if (this.waitingNotes.size === 0) this.emptyAnswerCount = 0;
+    const signals = readNoteSignals(entries);
     for (const { signal_id } of entries) this.waitingNotes.set(Number(signal_id), undefined);
     for (const signal of signals) this.waitingNotes.set(signal.sig_id!, signal);
     this.connection.listeners.onSignalReceived(signals, { channel: SOCKET_CHANNEL.NOTE });
@@ -199,12 +200,14 @@ export class NoteChannel {
   }
 
   private onNothingNew(): void {
-    this.emptyAnswers++;
-    this.deliverWaiting(this.emptyAnswers < MAX_EMPTY_ANSWERS ? this.lastSignalId : Number.POSITIVE_INFINITY);
+    this.emptyAnswerCount++;
+    this.deliverWaiting(
+      this.emptyAnswerCount < MAX_EMPTY_ANSWERS ? this.lastSignalId : Number.POSITIVE_INFINITY,
+    );
   }
 
-  private deliverWaiting(upTo = this.lastSignalId): void {
-    const dueNotes = [...this.waitingNotes].filter(([id]) => id <= upTo).sort(([a], [b]) => a - b);
+  private deliverWaiting(upToId = this.lastSignalId): void {
+    const dueNotes = [...this.waitingNotes].filter(([id]) => id <= upToId).sort(([a], [b]) => a - b);
     for (const [id] of dueNotes) this.waitingNotes.delete(id);
     const signals = dueNotes
       .flatMap(([, signal]) => signal ?? [])

@@ -5,7 +5,7 @@ import type { SignalSource, SignalWindow, ViewTarget } from './signal-window';
 
 /** A page that wants the signals of one number, and how often it has registered. It has to unregister as many times. */
 interface Registration {
-  page: ViewTarget;
+  target: ViewTarget;
   count: number;
 }
 
@@ -43,31 +43,34 @@ export class PureSignalManager {
   /** Registers and unregisters pages. The page is always the sender: it can't register another one. */
   private onMessage(name: string, data: unknown, { sourceID, sourceContainer }: SignalSource): void {
     if (!isObject(data)) return;
-    const page = { targetId: sourceID, targetType: sourceContainer };
-    if (name === SignalManagerIpcEvent.REGISTER_EVENT) this.register(Number(data.cbKey), page, 1);
-    if (name === SignalManagerIpcEvent.UNREGISTER_EVENT) this.register(Number(data.cbKey), page, -1);
+    const sender = { targetId: sourceID, targetType: sourceContainer };
+    if (name === SignalManagerIpcEvent.REGISTER_EVENT) this.changeRegistration(Number(data.cbKey), sender, 1);
+    if (name === SignalManagerIpcEvent.UNREGISTER_EVENT)
+      this.changeRegistration(Number(data.cbKey), sender, -1);
   }
 
-  private register(sigNo: number, page: ViewTarget, change: 1 | -1): void {
-    const key = `${page.targetType} ${page.targetId}`;
-    const pages = this.registeredBvIdsMap.get(sigNo) ?? new Map<string, Registration>();
-    const count = (pages.get(key)?.count ?? 0) + change;
-    if (count > 0) pages.set(key, { page, count });
-    else pages.delete(key);
-    this.registeredBvIdsMap.set(sigNo, pages);
+  private changeRegistration(sigNo: number, sender: ViewTarget, change: 1 | -1): void {
+    const key = `${sender.targetType} ${sender.targetId}`;
+    const registrations = this.registeredBvIdsMap.get(sigNo) ?? new Map<string, Registration>();
+    const count = (registrations.get(key)?.count ?? 0) + change;
+    if (count > 0) registrations.set(key, { target: sender, count });
+    else registrations.delete(key);
+    this.registeredBvIdsMap.set(sigNo, registrations);
   }
 
   /** A page that was loaded anew has registered twice; it still gets each signal once. */
   private deliver(signal: ClassSignal & { sig_no: number }): void {
-    const pages = [...(this.registeredBvIdsMap.get(signal.sig_no)?.values() ?? [])].map(({ page }) => page);
-    const ids = pages.map(({ targetId }) => targetId);
+    const targets = [...(this.registeredBvIdsMap.get(signal.sig_no)?.values() ?? [])].map(
+      ({ target }) => target,
+    );
+    const ids = targets.map(({ targetId }) => targetId);
     PureSignalLog.info('signalCallEvent', ids, signal);
     const call = { cbKey: signal.sig_no, data: signal };
-    for (const page of pages) {
-      if (page.targetType === ContainerFlag.BW) {
-        this.window.send2BWRenderProcess(SignalManagerIpcEvent.CALL_EVENT, call, page);
+    for (const target of targets) {
+      if (target.targetType === ContainerFlag.BW) {
+        this.window.send2BWRenderProcess(SignalManagerIpcEvent.CALL_EVENT, call, target);
       } else {
-        this.window.send2RenderProcess(SignalManagerIpcEvent.CALL_EVENT, call, page);
+        this.window.send2RenderProcess(SignalManagerIpcEvent.CALL_EVENT, call, target);
       }
     }
   }

@@ -6,7 +6,18 @@ import { MovingClock } from '../../test/support/moving-clock';
 import { decompress } from '../base/files/archives';
 import type { Fields } from '../base/tools/urls';
 import { MarkLog } from './mark-log';
-import { SocketMarkPoint } from './socket-mark-point';
+import { ISocketActionEnum, SocketMarkPoint } from './socket-mark-point';
+
+const {
+  SOCKET_SUCCESS,
+  SOCKET_FAILED,
+  ENTER_ROOM,
+  BACKGROUND,
+  SLEEP_MODE,
+  IN_ROOM,
+  GET_SIGNAL,
+  GET_MESSAGE,
+} = ISocketActionEnum;
 
 interface ArrivedLog {
   query: Fields;
@@ -31,9 +42,9 @@ afterEach(() => rmSync(folder, { recursive: true }));
 async function collect(query: Fields, archive: string): Promise<boolean> {
   uploadCount++;
   if (!isCollectorThere) return false;
-  const unpacked = `${archive}-unpacked`;
-  await decompress(archive, unpacked);
-  const lines = readFileSync(join(unpacked, 'data.json'), 'utf8').trim().split('\n');
+  const unpackedPath = `${archive}-unpacked`;
+  await decompress(archive, unpackedPath);
+  const lines = readFileSync(join(unpackedPath, 'data.json'), 'utf8').trim().split('\n');
   arrivedLogs.push({
     query: { ...query, name: basename(archive) },
     records: lines.map(line => JSON.parse(line)),
@@ -42,7 +53,7 @@ async function collect(query: Fields, archive: string): Promise<boolean> {
 }
 
 /** A run of the client; another one finds what this one has left. */
-function run() {
+function startClient() {
   const log = new MarkLog(folder, collect, () => clock.now());
   let sendMark: (mark: unknown) => void = () => {};
   const marks = new SocketMarkPoint({
@@ -55,7 +66,7 @@ function run() {
       sendMark = listener;
     },
   });
-  return { log, marks, page: (point: string, data: object) => sendMark({ point, data }) };
+  return { log, marks, sendPageMark: (point: string, data: object) => sendMark({ point, data }) };
 }
 
 const facts = { uid: 21, liveRoomID: 30, streamID: 's', pathInfo: '/10/20' };
@@ -64,11 +75,11 @@ const allRecords = () => arrivedLogs.flatMap(({ records }) => records);
 const waitForLogs = (count: number) => expect.poll(() => arrivedLogs.length).toBe(count);
 
 test('the connection quality is recorded every second, and sent every two minutes and after the class', async () => {
-  const { marks, page } = run();
+  const { marks, sendPageMark } = startClient();
   marks.handleSignal([{ sig_no: 1, sig_id: 1 }], { channel: 'NOTE' });
   marks.init('ALI');
-  page('initParams', facts);
-  page('connect', { action: 102 });
+  sendPageMark('initParams', facts);
+  sendPageMark('connect', { action: ENTER_ROOM });
   marks.updateLCSStatus(true);
   const note = { sig_no: 36003, sig_id: 4 };
   marks.handleSignal([note, note], { channel: 'NOTE' });
@@ -85,16 +96,22 @@ test('the connection quality is recorded every second, and sent every two minute
   });
   expect(arrivedLogs[0]!.query.name).toMatch(/^21-30-\d{4}-\d\d-\d\d-\d{6}\.zip$/);
   const { records } = arrivedLogs[0]!;
-  expect(records.map(({ action }) => action)).toEqual([102, 300, 1300, 200, 200]);
+  expect(records.map(({ action }) => action)).toEqual([
+    ENTER_ROOM,
+    GET_SIGNAL,
+    GET_MESSAGE,
+    IN_ROOM,
+    IN_ROOM,
+  ]);
   expect(records[1]).toMatchObject({ os: 'win', uid: 21, signalID: 4, msgType: 7 });
   expect(records[1]).not.toHaveProperty('pathInfo');
   expect(records[3]).toMatchObject({ inClass: Array(60).fill(3), idctag: 'ALI' });
 
-  page('classOver', {});
-  marks.markConnect({ action: 101 });
+  sendPageMark('classOver', {});
+  marks.markConnect({ action: SOCKET_FAILED });
   marks.markExitROOM();
   await waitForLogs(2);
-  expect(allRecords().at(-1)).toMatchObject({ action: 200, inClass: [1, 1, 1] });
+  expect(allRecords().at(-1)).toMatchObject({ action: IN_ROOM, inClass: [1, 1, 1] });
   expect(clock.waiting).toBe(0);
   await expect.poll(() => readdirSync(folder)).toEqual([]);
 });
@@ -103,46 +120,46 @@ test('the connection quality is recorded every second, and sent every two minute
 test.skipIf(process.platform === 'win32')(
   'the next class sends the logs that a killed client has left',
   async () => {
-    const first = run();
-    first.marks.init();
-    first.marks.markConnect({ action: 100 });
-    first.page('initParams', facts);
-    first.marks.markConnect({ action: 104 });
+    const firstClient = startClient();
+    firstClient.marks.init();
+    firstClient.marks.markConnect({ action: SOCKET_SUCCESS });
+    firstClient.sendPageMark('initParams', facts);
+    firstClient.marks.markConnect({ action: BACKGROUND });
     // Killed in the middle of a line; another time between making a folder and moving the log into it.
     appendFileSync(join(folder, 'data.json'), '{"action":105,"ui');
     mkdirSync(join(folder, '1700000000000'));
 
-    const second = run();
+    const secondClient = startClient();
     isCollectorThere = false;
-    second.marks.init();
-    second.page('initParams', { ...facts, liveRoomID: 31 });
-    second.marks.markConnect({ action: 105 });
-    second.marks.markExitROOM();
-    await second.log.upload();
+    secondClient.marks.init();
+    secondClient.sendPageMark('initParams', { ...facts, liveRoomID: 31 });
+    secondClient.marks.markConnect({ action: SLEEP_MODE });
+    secondClient.marks.markExitROOM();
+    await secondClient.log.upload();
     // Two logs wait for a collector that answers; a third folder was empty.
     expect(readdirSync(folder)).toHaveLength(2);
     // Four uploads, each of which stopped at the first log after two attempts.
     expect(uploadCount).toBe(8);
 
     isCollectorThere = true;
-    run().marks.init();
+    startClient().marks.init();
     await waitForLogs(2);
     expect(allRecords().map(({ action, liveRoomID }) => [action, liveRoomID])).toEqual([
-      [100, undefined],
-      [104, 30],
-      [105, 31],
+      [SOCKET_SUCCESS, undefined],
+      [BACKGROUND, 30],
+      [SLEEP_MODE, 31],
     ]);
     await expect.poll(() => readdirSync(folder)).toEqual([]);
   },
 );
 
 test('the log of the next class in the same run is sent with its own room id', async () => {
-  const { marks, page } = run();
+  const { marks, sendPageMark } = startClient();
   for (const liveRoomID of [30, 31]) {
     marks.init();
-    marks.markConnect({ action: 100 });
-    page('initParams', { ...facts, liveRoomID });
-    marks.markConnect({ action: 104 });
+    marks.markConnect({ action: SOCKET_SUCCESS });
+    sendPageMark('initParams', { ...facts, liveRoomID });
+    marks.markConnect({ action: BACKGROUND });
     marks.markExitROOM();
   }
   await waitForLogs(2);
@@ -152,8 +169,8 @@ test('the log of the next class in the same run is sent with its own room id', a
 test('a class works even if its quality log cannot be written', () => {
   rmSync(folder, { recursive: true });
   appendFileSync(folder, 'a file where the folder should be');
-  const { marks } = run();
+  const { marks } = startClient();
   marks.init();
-  marks.markConnect({ action: 100 });
+  marks.markConnect({ action: SOCKET_SUCCESS });
   marks.markExitROOM();
 });

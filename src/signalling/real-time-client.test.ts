@@ -4,44 +4,44 @@ import { LESSON, ROOM, settle, WholeClass } from '../../test/support/whole-class
 import { GlobalEventManager, type lcsEvent } from '../base/events/event-bus';
 import { RealTimeClient } from './real-time-client';
 
-let room: WholeClass;
+let wholeClass: WholeClass;
 
 beforeEach(async () => {
-  room = await new WholeClass().start();
+  wholeClass = await new WholeClass().start();
 });
-afterEach(() => room.close());
+afterEach(() => wholeClass.close());
 
 test('a page can open its own connection, and gets its signals until that connection is stopped', async () => {
-  const { services, filter, leave } = await room.student();
+  const { services, filter, leave } = await wholeClass.student();
   leave();
   const bus: typeof lcsEvent = new GlobalEventManager().namespace('lcs');
-  const heard: unknown[] = [];
-  bus.on('message', (...message) => void heard.push(message));
-  const needs = { services, filter, bus, trace: async () => {}, liveRoomId: () => ROOM };
+  const heardMessages: unknown[] = [];
+  bus.on('message', (...message) => void heardMessages.push(message));
+  const needs = { services, filter, bus, trace: async () => {}, getLiveRoomId: () => ROOM };
   const client = new RealTimeClient(needs);
   const window = new RoomWindow();
-  const { longConnSign } = room.teacher.server.lcsConfig(ROOM)[0]!;
+  const { longConnSign } = wholeClass.teacher.server.lcsConfig(ROOM)[0]!;
   const request = { connectID: 'own', uid: 21, lessonID: LESSON, scsConfig: longConnSign };
 
   client.start(request, window);
   client.start(request, window);
   window.say('registerEvent', { cbKey: 5 }, 1);
   await settle();
-  expect(room.teacher.server.students).toBe(1);
-  room.teacher.act({ room: ROOM, channel: 'NORMAL', send: [{ sig_no: 5 }, { sig_no: 6 }] });
-  room.teacher.act({ room: ROOM, send: { sig_no: 5 } });
+  expect(wholeClass.teacher.server.students).toBe(1);
+  wholeClass.teacher.act({ room: ROOM, channel: 'NORMAL', send: [{ sig_no: 5 }, { sig_no: 6 }] });
+  wholeClass.teacher.act({ room: ROOM, send: { sig_no: 5 } });
   await settle();
   expect(window.sent.map(({ data }) => data)).toMatchObject([
     { cbKey: 5, data: { msg_id: 'normal-9001-1' } },
   ]);
   const channel = 'NORMAL';
-  expect(heard).toMatchObject([
+  expect(heardMessages).toMatchObject([
     [[{ sig_no: 5 }], { channel }],
     [[{ sig_no: 6 }], { channel }],
   ]);
 
   client.stop();
   await settle();
-  expect([room.teacher.server.students, window.listeners.size]).toEqual([0, 0]);
+  expect([wholeClass.teacher.server.students, window.listeners.size]).toEqual([0, 0]);
   expect(() => client.start({ connectID: 'own' }, window)).toThrow();
 });

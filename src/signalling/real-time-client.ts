@@ -22,14 +22,14 @@ export interface RealTimeNeeds {
   filter: SignalFilter;
   trace: TraceSignal;
   bus: Pick<typeof lcsEvent, 'emit'>;
-  liveRoomId(): number;
+  getLiveRoomId(): number;
 }
 
 /** The reduced connection that a room page may have before its class: messages only, without notes. */
 export class RealTimeClient {
   private lcsClient: SocketService | undefined;
   private deliverer: PureSignalManager | undefined;
-  private room: { configLessonId: unknown; configLiveRoomId: unknown } | undefined;
+  private roomIds: { configLessonId: unknown; configLiveRoomId: unknown } | undefined;
 
   constructor(private readonly needs: RealTimeNeeds) {}
 
@@ -37,7 +37,7 @@ export class RealTimeClient {
   start(request: unknown, window: SignalWindow | null): void {
     if (this.lcsClient || !window) return;
     const { connectID, uid, streamId = '', lessonID, scsConfig } = request as RealTimeRequest;
-    const { services, filter, trace, liveRoomId } = this.needs;
+    const { services, filter, trace, getLiveRoomId } = this.needs;
     const reducedOptions = { enableChannel6: false, enableAts: false, needSave2Reg: false };
     this.lcsClient = new SocketService(
       {
@@ -54,7 +54,7 @@ export class RealTimeClient {
       },
       services,
     );
-    this.room = { configLessonId: lessonID, configLiveRoomId: liveRoomId() };
+    this.roomIds = { configLessonId: lessonID, configLiveRoomId: getLiveRoomId() };
     this.deliverer = new PureSignalManager(window, trace);
     filter._bootstrap({ isAI: false });
     void this.lcsClient.connect();
@@ -67,11 +67,11 @@ export class RealTimeClient {
   }
 
   private onLCSMessage(signals: ClassSignal[], options: DeliveryOptions): void {
-    if (signals.length === 0 || !this.room) return;
+    if (signals.length === 0 || !this.roomIds) return;
     Log.info('socket message', signals);
     const { filter, bus } = this.needs;
     bus.emit('message', signals, options);
-    const roomSignals = filter._filterOperatedSignal(filter._filterLessonId(this.room, signals));
+    const roomSignals = filter._filterOperatedSignal(filter._filterLessonId(this.roomIds, signals));
     this.deliverer?.handleSignalsWithFilter(filter._filterMsgId(roomSignals), options.channel);
   }
 }

@@ -6,7 +6,7 @@ import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, SOCKET_CHANNEL } from '../vocabulary';
 import { type Clock, Timer } from './clock';
 import { type Connection, JSON_HEADERS } from './connection-settings';
-import { formatMsgList, noteEntries, readSignal } from './frames';
+import { formatMsgList, readNoteEntries, readSignal } from './frames';
 import type { NoteChannel } from './note-channel';
 import type { NoteEntry, ServerFrame } from './protocol';
 
@@ -43,7 +43,7 @@ interface SignalsQuery {
 export class Recovery {
   private finishLast = false;
   /** Whether the service has answered the last request, even if with an error. */
-  private hasAnswer = false;
+  private hasAnswered = false;
   /** Whether the service itself has refused the last request. */
   private isRefused = false;
   /** When the service began to refuse, without any other failure since. */
@@ -58,7 +58,7 @@ export class Recovery {
     private readonly noteChannel: NoteChannel,
     private readonly identity: { streamid: string; from_uid: string | number | undefined },
     clock: Clock,
-    private readonly time: () => number,
+    private readonly steadyNow: () => number,
   ) {
     this.headStartTimer = new Timer(clock);
     this.retryTimer = new Timer(clock);
@@ -71,18 +71,18 @@ export class Recovery {
     // held now would never be released.
     if (this.finishLast) return;
     this.noteChannel.isPullBlocked = true;
-    this.limitStart = this.time();
+    this.limitStart = this.steadyNow();
     const headStart = new Promise<void>(resolve => this.headStartTimer.start(HEAD_START_MS, resolve));
     await Promise.race([this.recover(), headStart]);
     this.headStartTimer.stop();
   }
 
   private async recover(): Promise<void> {
-    const recovered = await this.getLastSignalData();
+    const lastData = await this.getLastSignalData();
     if (this.finishLast) return;
-    if (!recovered) return this.tryLater();
-    this.noteChannel.setLastSignalId(recovered.lastId);
-    if (recovered.signals.length > 0) this.restore(recovered.signals);
+    if (!lastData) return this.tryLater();
+    this.noteChannel.setLastSignalId(lastData.lastId);
+    if (lastData.signals.length > 0) this.restore(lastData.signals);
     SocketServiceLog.info('6信道 - 信令恢复完成');
     this.finish();
   }
@@ -103,8 +103,8 @@ export class Recovery {
   private tryLater(): void {
     SocketServiceLog.info('getLastSignalData false');
     // Without a network the time limit doesn't run: no notes could be fetched anyway.
-    const now = this.time();
-    if (this.connection.enableAjax && !this.hasAnswer) this.limitStart = now;
+    const now = this.steadyNow();
+    if (this.connection.enableAjax && !this.hasAnswered) this.limitStart = now;
     this.refusedSince = this.isRefused ? Math.min(this.refusedSince, now) : Number.POSITIVE_INFINITY;
     if (now - this.limitStart >= RECOVERY_LIMIT_MS || now - this.refusedSince >= REFUSAL_LIMIT_MS)
       this.finish();
@@ -118,11 +118,11 @@ export class Recovery {
 
   /** Returns all signals or, if any request fails, undefined: a class that was recovered in part would stay incomplete. */
   private async getLastSignalData(): Promise<{ lastId: unknown; signals: ClassSignal[] } | undefined> {
-    const last = await this.getLastContainId();
-    if (!last) return undefined;
-    const { msg_list, max_signal_id: lastId } = last;
+    const lastAnswer = await this.getLastContainId();
+    if (!lastAnswer) return undefined;
+    const { msg_list, max_signal_id: lastId } = lastAnswer;
     SocketServiceLog.info('getLastSignalData sig_id=', lastId, ' data=', msg_list);
-    const { interact_contain_id: container_ids } = formatMsgList(noteEntries(msg_list));
+    const { interact_contain_id: container_ids } = formatMsgList(readNoteEntries(msg_list));
     if (container_ids.length === 0) return { lastId, signals: [] };
     SocketServiceLog.info('has interact_contain_id', container_ids);
     const pull_id = Number(lastId) + 1;
@@ -155,7 +155,7 @@ export class Recovery {
       SocketServiceLog.info('getSignalsByParams', request, url);
       const answer = await this.request(url, request, 'getSignalsByParams 请求失败');
       if (!answer) return undefined;
-      entries.push(...noteEntries(answer.msg_list));
+      entries.push(...readNoteEntries(answer.msg_list));
       if (!answer.has_more) break;
       nextQuery = {
         ...nextQuery,
@@ -167,17 +167,17 @@ export class Recovery {
   }
 
   /** The answer's data when the service calls it a success. */
-  private async request(url: string, query: object, failure: string): Promise<SignalsAnswer | undefined> {
-    this.hasAnswer = false;
+  private async request(url: string, query: object, failureText: string): Promise<SignalsAnswer | undefined> {
+    this.hasAnswered = false;
     this.isRefused = false;
     try {
       const answer = await this.connection.post(url, `data=${JSON.stringify(query)}`, JSON_HEADERS);
-      this.hasAnswer = true;
+      this.hasAnswered = true;
       if (isObject(answer) && answer.errNo === 0) return (answer.data ?? {}) as SignalsAnswer;
       this.isRefused = isObject(answer);
-      SocketServiceLog.error(failure, answer);
+      SocketServiceLog.error(failureText, answer);
     } catch (error) {
-      SocketServiceLog.error(failure, (error as Error).message);
+      SocketServiceLog.error(failureText, (error as Error).message);
     }
     return undefined;
   }

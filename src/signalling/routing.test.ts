@@ -3,20 +3,20 @@ import { signalNumber } from '../../service/courseware/catalogue';
 import { LESSON, ROOM, type Student, settle, WholeClass } from '../../test/support/whole-class';
 import { SignalManagerLog } from '../base/log/logger';
 
-let room: WholeClass;
+let wholeClass: WholeClass;
 let student: Student;
 
 beforeEach(async () => {
-  room = await new WholeClass().start();
-  student = await room.student();
+  wholeClass = await new WholeClass().start();
+  student = await wholeClass.student();
 });
 afterEach(async () => {
   student.leave();
-  await room.close();
+  await wholeClass.close();
 });
 
 const sendSignal = async (sig_no: number | string) => {
-  room.teacher.act({ room: ROOM, channel: 'NORMAL', send: { sig_no: sig_no as number } });
+  wholeClass.teacher.act({ room: ROOM, channel: 'NORMAL', send: { sig_no: sig_no as number } });
   await settle();
 };
 const takeReceivers = () => student.window.sent.splice(0).map(({ target }) => target);
@@ -26,7 +26,7 @@ test('each signal is sent once to every page that has registered its number, unt
   const { window } = student;
   for (const id of [1, 2, 2]) window.say('registerEvent', { cbKey: 5 }, id);
   window.say('registerEvent', { cbKey: 5 }, 9, 'browserWindow');
-  room.teacher.act({ room: ROOM, channel: 'NORMAL', send: { sig_no: 5, lesson_id: LESSON + 1 } });
+  wholeClass.teacher.act({ room: ROOM, channel: 'NORMAL', send: { sig_no: 5, lesson_id: LESSON + 1 } });
   await sendSignal('5');
   await sendSignal(6);
   expect(student.heard.NORMAL).toHaveLength(2);
@@ -48,41 +48,41 @@ test('each signal is sent once to every page that has registered its number, unt
 
 test("notes wait until the teacher's video has reached them, and two of the same moment both arrive", async () => {
   const { window, heard } = student;
-  const { trueTime: start } = room.clock;
+  const { trueTime: startTime } = wholeClass.clock;
   // Some services leave `sig_uid` empty.
   const noteAt = (time_produce: number, n: number) => ({ sig_no: 5, sig_uid: '', time_produce, data: { n } });
-  const reportVideoTime = (timeStamp: number, createTime = room.clock.now()) =>
+  const reportVideoTime = (timeStamp: number, createTime = wholeClass.clock.now()) =>
     window.say('syncMediaTimeStamp', { timeStamp, createTime });
-  const numbers = () => heard.NOTE!.map(({ data, smt }) => [data?.n, smt]);
+  const receivedNotes = () => heard.NOTE!.map(({ data, smt }) => [data?.n, smt]);
 
-  reportVideoTime(start);
-  room.teacher.act({
+  reportVideoTime(startTime);
+  wholeClass.teacher.act({
     room: ROOM,
-    send: [noteAt(start - 50, 1), noteAt(start + 400, 2), noteAt(start + 700, 3)],
+    send: [noteAt(startTime - 50, 1), noteAt(startTime + 400, 2), noteAt(startTime + 700, 3)],
   });
   await settle();
-  expect(numbers()).toEqual([[1, 3]]);
-  room.clock.pass(200);
-  expect(numbers()).toEqual([
+  expect(receivedNotes()).toEqual([[1, 3]]);
+  wholeClass.clock.pass(200);
+  expect(receivedNotes()).toEqual([
     [1, 3],
     [2, 3],
   ]);
 
-  room.teacher.act({ room: ROOM, send: noteAt(start + 700, 4) });
+  wholeClass.teacher.act({ room: ROOM, send: noteAt(startTime + 700, 4) });
   await settle();
   // Reports of two pages can overtake each other; one from long ago tells of a clock that was set back.
-  reportVideoTime(start + 300);
-  reportVideoTime(start, room.clock.now() - 100);
-  room.clock.pass(200);
-  expect(numbers().map(([n]) => n)).toEqual([1, 2, 3, 4]);
+  reportVideoTime(startTime + 300);
+  reportVideoTime(startTime, wholeClass.clock.now() - 100);
+  wholeClass.clock.pass(200);
+  expect(receivedNotes().map(([n]) => n)).toEqual([1, 2, 3, 4]);
 
-  room.teacher.act({ room: ROOM, send: noteAt(start + 9000, 5) });
+  wholeClass.teacher.act({ room: ROOM, send: noteAt(startTime + 9000, 5) });
   student.operated.push('6');
-  room.teacher.act({ room: ROOM, send: noteAt(start, 6) });
+  wholeClass.teacher.act({ room: ROOM, send: noteAt(startTime, 6) });
   await settle();
-  reportVideoTime(start + 8900, room.clock.now() - 3_600_000);
-  room.clock.pass(200);
-  expect(numbers().map(([n]) => n)).toEqual([1, 2, 3, 4, 5]);
+  reportVideoTime(startTime + 8900, wholeClass.clock.now() - 3_600_000);
+  wholeClass.clock.pass(200);
+  expect(receivedNotes().map(([n]) => n)).toEqual([1, 2, 3, 4, 5]);
 });
 
 test('pages of a live class that ask for a recording are told that there is none', () => {
@@ -110,22 +110,22 @@ test('the next class starts without the signals and registrations of the last on
 
 test('a student who comes back gets what is open each time', async () => {
   const sig_no = signalNumber('pages', 'Update');
-  room.teacher.act({ room: ROOM, send: { sig_no, data: { page: 2 } } });
-  await room.seconds(5, student);
-  for (const visits of [2, 3]) {
+  wholeClass.teacher.act({ room: ROOM, send: { sig_no, data: { page: 2 } } });
+  await wholeClass.seconds(5, student);
+  for (const visitCount of [2, 3]) {
     student.leave();
     await student.enter({ liveRoomId: ROOM, lessonId: LESSON, enableSocketChannel6: true });
-    expect(student.heard.NOTE).toHaveLength(visits);
+    expect(student.heard.NOTE).toHaveLength(visitCount);
   }
 });
 
 test('a note that still waits for the one before it when the class ends leaves a line in the log', async () => {
   const log = vi.spyOn(SignalManagerLog, 'info');
   // The pull for the missing first note isn't answered in time.
-  room.teacher.act({ faults: { unpushed: true, overtaken: 8000 } });
-  room.teacher.act({ room: ROOM, send: { sig_no: 5 } });
-  room.teacher.act({ faults: { overtaken: 8000 } });
-  room.teacher.act({ room: ROOM, send: { sig_no: 6 } });
+  wholeClass.teacher.act({ faults: { unpushed: true, overtaken: 8000 } });
+  wholeClass.teacher.act({ room: ROOM, send: { sig_no: 5 } });
+  wholeClass.teacher.act({ faults: { overtaken: 8000 } });
+  wholeClass.teacher.act({ room: ROOM, send: { sig_no: 6 } });
   await settle();
   student.leave();
   expect(log.mock.calls.flat()).toEqual([
@@ -138,7 +138,7 @@ test('a note for a class whose course has none leaves a line in the log', async 
   await student.enter({ liveRoomId: ROOM, lessonId: LESSON });
   await settle();
   const log = vi.spyOn(SignalManagerLog, 'info');
-  room.teacher.act({ room: ROOM, send: { sig_no: 5 } });
+  wholeClass.teacher.act({ room: ROOM, send: { sig_no: 5 } });
   await settle();
   expect(log.mock.calls.flat()).toContainEqual(
     expect.stringContaining('dropped by SignalPlayerManager: signo_lcs_channel is off, sig_no=5'),

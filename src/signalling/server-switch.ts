@@ -69,11 +69,12 @@ export class ServerSwitch {
 
   /** Reports a move if `sign` names other servers than the current ones. Throws when its addresses are unusable. */
   private reportIfMoved(sign: LongConnSign): void {
-    const old = identityOf(this.connection.settings.idcConfig);
-    const next = identityOf(readSettings(sign).idcConfig);
-    if (!next.idcTag || (old.wss === next.wss && old.idcTag === next.idcTag)) return;
-    SocketServiceLog.info(`oldWSS:${old.wss} nowWSS:${next.wss}`);
-    SocketServiceLog.info(`oldIdcTag:${old.idcTag} newIdcTag:${next.idcTag}`);
+    const oldServers = identityOf(this.connection.settings.idcConfig);
+    const newServers = identityOf(readSettings(sign).idcConfig);
+    if (!newServers.idcTag || (oldServers.wss === newServers.wss && oldServers.idcTag === newServers.idcTag))
+      return;
+    SocketServiceLog.info(`oldWSS:${oldServers.wss} nowWSS:${newServers.wss}`);
+    SocketServiceLog.info(`oldIdcTag:${oldServers.idcTag} newIdcTag:${newServers.idcTag}`);
     SocketServiceLog.info('checkAtsConfig:', sign);
     SocketServiceLog.info('长连接切换');
     this.onMoved(sign);

@@ -3,7 +3,7 @@ import type { ClassSignal } from '../vocabulary';
 import { _getREPLAYRulesV2, handleIgnoreSignal } from './ignore-rules';
 import { SignalFilter } from './signal-filter';
 
-const filterWith = (operated: string[] = [], states: object[] = []) => {
+const createFilter = (operated: string[] = [], states: object[] = []) => {
   const notices: string[] = [];
   const stored = { operatedIds: () => operated, answerStates: () => states };
   return { filter: new SignalFilter(stored, text => notices.push(text)), notices };
@@ -19,12 +19,14 @@ test.each<[string, Partial<ClassSignal>, boolean]>([
   ['other rooms', { isnm: 1, to_roomids: [5], lesson_id: 123 }, false],
   ['rooms without a list of them', { isnm: 1, lesson_id: 123 }, false],
 ])('a signal for %s (%j) passes the filter: %s', (_whom, address, passes) => {
-  const here = { configLessonId: 123, configLiveRoomId: '6' };
-  expect(filterWith().filter._filterLessonId(here, [{ sig_no: 1, ...address }])).toHaveLength(passes ? 1 : 0);
+  const roomIds = { configLessonId: 123, configLiveRoomId: '6' };
+  expect(createFilter().filter._filterLessonId(roomIds, [{ sig_no: 1, ...address }])).toHaveLength(
+    passes ? 1 : 0,
+  );
 });
 
 test('repeated signals are dropped, except recovered ones', () => {
-  const { filter } = filterWith();
+  const { filter } = createFilter();
   const fullSignal = { sig_no: 1, sig_uid: 'a', time_produce: 5, trace_id: 't' };
   const partialSignal = { sig_no: 1, sig_uid: 'a' };
   // Recovered signals always pass, and a later copy of one isn't taken for a repetition.
@@ -54,7 +56,7 @@ test('repeated signals are dropped, except recovered ones', () => {
 });
 
 test('signals that the page has handled itself are left out, except in an AI class', () => {
-  const { filter } = filterWith(['12', '77']);
+  const { filter } = createFilter(['12', '77']);
   const signals = () => [{ sig_no: 1, sig_id: 77 }, { sig_no: 1, sig_id: 78 }, { sig_no: 1 }];
   expect(filter._filterOperatedSignal(signals())).toEqual([
     { sig_no: 1, sig_id: 78, packId: 78 },
@@ -65,7 +67,7 @@ test('signals that the page has handled itself are left out, except in an AI cla
 });
 
 test('an interaction that is only for live classes is left out, and the student is told why', () => {
-  const { filter, notices } = filterWith(
+  const { filter, notices } = createFilter(
     [],
     [
       { interactId: 1, excludeInPlayback: 1, interactType: '红包' },

@@ -55,11 +55,11 @@ export class SignalFilter {
   ): ClassSignal[] {
     return signals.filter(signal => {
       const { isnm, to_roomids, to_lessonid, lessonId, lesson_id } = signal;
-      const lesson = [to_lessonid, lessonId, lesson_id].find(Number);
+      const addressedLessonId = [to_lessonid, lessonId, lesson_id].find(Number);
       const isForUs = isnm
         ? Array.isArray(to_roomids) && to_roomids.map(Number).includes(Number(configLiveRoomId))
-        : lesson !== undefined && Number(lesson) === Number(configLessonId);
-      const addressee = isnm ? `rooms ${to_roomids}` : `lesson ${lesson}`;
+        : addressedLessonId !== undefined && Number(addressedLessonId) === Number(configLessonId);
+      const addressee = isnm ? `rooms ${to_roomids}` : `lesson ${addressedLessonId}`;
       if (!isForUs)
         logDroppedSignal('_filterLessonId', signal, `filterLessonId false, it is for ${addressee}`);
       return isForUs;
@@ -69,9 +69,9 @@ export class SignalFilter {
   /** Drops what the class's page has already dealt with. */
   _filterOperatedSignal(signals: ClassSignal[]): ClassSignal[] {
     if (this.isAI || signals.length === 0) return signals;
-    const operated = new Set(this.operatedSignals.operatedIds());
+    const operatedIds = new Set(this.operatedSignals.operatedIds());
     return signals.filter(signal => {
-      if (signal.sig_id && operated.has(String(signal.sig_id))) {
+      if (signal.sig_id && operatedIds.has(String(signal.sig_id))) {
         logDroppedSignal('_filterOperatedSignal', signal, `filterOperatedSignal 前端已消费 ${signal.sig_id}`);
         return false;
       }

@@ -2,7 +2,7 @@ import type { lcsEvent } from '../base/events/event-bus';
 import { SocketManagerLog } from '../base/log/logger';
 import { isDev } from '../base/tools/environment';
 import { type ClassSignal, LCS_EVENT } from '../vocabulary';
-import { classConnection, isUnderReview, type RoomFacts, type SignalConfig } from './class-connection';
+import { connectionParametersOf, isUnderReview, type RoomFacts, type SignalConfig } from './class-connection';
 import { ConnectionNotices } from './connection-notices';
 import type { ConnectionListeners, ConnectionServices } from './connection-settings';
 import { ConnectType, DisConnectType } from './protocol';
@@ -49,18 +49,18 @@ export class SocketManager {
       return;
     }
     this.needs.releaseRealTimeClient();
-    const connection = classConnection(config, facts);
-    SocketManagerLog.info('[长链接]: 初始化配置：', connection);
+    const parameters = connectionParametersOf(config, facts);
+    SocketManagerLog.info('[长链接]: 初始化配置：', parameters);
     try {
-      const { scsConfig } = connection;
+      const { scsConfig } = parameters;
       if (!scsConfig) throw new Error('the service names no connection for this room');
       const { services } = this.needs;
-      this.lcsClient = new SocketService({ ...connection, scsConfig }, this.listeners(), services);
+      this.lcsClient = new SocketService({ ...parameters, scsConfig }, this.createListeners(), services);
     } catch (error) {
       SocketManagerLog.error('createClient error:', error);
     }
     if (!config.enableSocketChannel6 && !isDev) return;
-    const idcTag = connection.scsConfig?.longConnSign?.idc?.idcList?.[0]?.idcTag;
+    const idcTag = parameters.scsConfig?.longConnSign?.idc?.idcList?.[0]?.idcTag;
     this.needs.marks.init(idcTag);
   }
 
@@ -82,7 +82,7 @@ export class SocketManager {
     this.needs.marks.markExitROOM();
   }
 
-  private listeners(): ConnectionListeners {
+  private createListeners(): ConnectionListeners {
     const { filter, marks, bus, services } = this.needs;
     const hasNotes = Boolean(this.config.enableSocketChannel6);
     const onDown = () => {

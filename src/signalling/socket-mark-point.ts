@@ -71,7 +71,7 @@ export class SocketMarkPoint {
   private isConnected = false;
   private roomState: RoomState = '';
   private idctag = 'default';
-  private common: Record<string, unknown> = {};
+  private commonFields: Record<string, unknown> = {};
   private samples: number[] = [];
   private periodStart = 0;
   /** Signals of the current period; the same one is marked once in each. */
@@ -95,7 +95,7 @@ export class SocketMarkPoint {
     this.sampleTimer.stop();
     this.beginPeriod(0);
     if (this.needs.sendsLogs) this.upload();
-    else this.guarded(() => this.needs.log.clear());
+    else this.runSafely(() => this.needs.log.clear());
     this.startUploads();
   }
 
@@ -143,7 +143,7 @@ export class SocketMarkPoint {
     const record = isObject(data) ? data : {};
     if (point === IMarkPointKeyEnum.INITPARAMS) {
       SocketMarkPointLog.info('initParams', record);
-      this.common = { ...this.common, ...record, ...this.needs.client };
+      this.commonFields = { ...this.commonFields, ...record, ...this.needs.client };
     } else if (point === IMarkPointKeyEnum.CONNECT) {
       this.markConnect({ action: undefined, ...record });
     } else if (point === IMarkPointKeyEnum.EXITROOM) {
@@ -165,7 +165,7 @@ export class SocketMarkPoint {
     if (state === 'start') {
       this.samples = [];
       this.periodStart = Number(st) || this.classTime();
-      this.sample();
+      this.scheduleSample();
       return;
     }
     this.sampleTimer.stop();
@@ -175,11 +175,11 @@ export class SocketMarkPoint {
     this.hasClassOver ||= state === 'classOver';
   }
 
-  private sample(): void {
+  private scheduleSample(): void {
     this.sampleTimer.start(SAMPLE_INTERVAL_MS, () => {
       if (this.samples.length >= SAMPLES_PER_RECORD) this.endPeriod();
       this.samples.push(this.isConnected ? SAMPLE_CONNECTED : SAMPLE_DISCONNECTED);
-      this.sample();
+      this.scheduleSample();
     });
   }
 
@@ -199,7 +199,7 @@ export class SocketMarkPoint {
 
   /** Returns whether the signal is new in this period. */
   private markSeen(signalID: unknown): boolean {
-    const key = `${this.common.streamID}_${signalID}`;
+    const key = `${this.commonFields.streamID}_${signalID}`;
     if (this.seenSignals.has(key)) return false;
     this.seenSignals.add(key);
     return true;
@@ -217,12 +217,12 @@ export class SocketMarkPoint {
       return;
     }
     // `pathInfo` is for the upload only, so records don't contain it.
-    const { pathInfo, ...common } = { ...this.common, ...this.needs.client };
-    this.guarded(() => this.needs.log.write(records.map(record => ({ ...common, ...record }))));
+    const { pathInfo, ...common } = { ...this.commonFields, ...this.needs.client };
+    this.runSafely(() => this.needs.log.write(records.map(record => ({ ...common, ...record }))));
   }
 
   /** Logs a failure, such as a full disk, instead of throwing: it may cost marks, but must not disturb the class. */
-  private guarded(work: () => void): void {
+  private runSafely(work: () => void): void {
     try {
       work();
     } catch (error) {
@@ -233,7 +233,7 @@ export class SocketMarkPoint {
   private startUploads(): void {
     this.uploadTimer.start(UPLOAD_INTERVAL_MS, () => {
       // The collector needs the student's id. Until the page has sent it, nothing is uploaded and the log grows.
-      if (this.common.uid) this.upload();
+      if (this.commonFields.uid) this.upload();
       if (this.needs.sendsLogs) this.startUploads();
     });
   }
@@ -242,7 +242,7 @@ export class SocketMarkPoint {
     if (this.hasClassOver) return;
     if (!this.needs.sendsLogs) {
       SocketMarkPointLog.info('DEV 不上传日志文件');
-      this.guarded(() => this.needs.log.keepCopy());
+      this.runSafely(() => this.needs.log.keepCopy());
       return;
     }
     inBackground('connection quality log', this.needs.log.upload(this.nodesID()));
@@ -250,7 +250,7 @@ export class SocketMarkPoint {
 
   /** The path of the room in the service's tree, down to the room itself: "10,20,30". */
   private nodesID(): string | undefined {
-    const { pathInfo, liveRoomID } = this.common;
+    const { pathInfo, liveRoomID } = this.commonFields;
     if (!liveRoomID) return undefined;
     const path = pathInfo ? String(pathInfo).slice(1).split('/') : [];
     return [...path, liveRoomID].map(Number).join();

@@ -102,7 +102,7 @@ export class SocketService implements Connection {
     [FRAME.COMPENSTATEMESSAGE, frame => this.onNote(frame)],
     [FRAME.COMPENSTATEDATAMESSAGE, frame => this.noteChannel.onRemedy60004Message(frame)],
   ]);
-  private readonly time: () => number;
+  private readonly steadyNow: () => number;
   private readonly serverSwitch: ServerSwitch;
   private readonly versions: MessageVersions;
   private readonly normalChannel: NormalChannel;
@@ -118,13 +118,13 @@ export class SocketService implements Connection {
     const { clock, counters } = services;
     this.listeners = { ...NO_LISTENERS, ...listeners };
     this.settings = readSettings(scsConfig.longConnSign);
-    this.time = steadyTime(clock);
+    this.steadyNow = steadyTime(clock);
     this.timer = new Timer(clock);
     this.versions = new MessageVersions(connectID, services, regCacheID);
-    this.normalChannel = new NormalChannel(this, this.versions, this.time);
-    this.noteChannel = new NoteChannel(this, scsConfig.lcsChannelId, clock, this.time, counters);
+    this.normalChannel = new NormalChannel(this, this.versions, this.steadyNow);
+    this.noteChannel = new NoteChannel(this, scsConfig.lcsChannelId, clock, this.steadyNow, counters);
     const identity = { streamid: scsConfig.lcsChannelId, from_uid: uid };
-    this.recovery = new Recovery(this, this.noteChannel, identity, clock, this.time);
+    this.recovery = new Recovery(this, this.noteChannel, identity, clock, this.steadyNow);
     const onMoved = (sign: LongConnSign) => this.moveTo(sign);
     this.serverSwitch = new ServerSwitch(this, parameters, clock, () => this.isDown, onMoved);
     this.normalChannel.readVersion();
@@ -156,10 +156,10 @@ export class SocketService implements Connection {
     if (this.isEnded) return;
     const { enableAjax, socketFailures: failures } = this;
     this.applyNextSign();
-    const attempt = `connect: type: ${type} enableAjax: ${enableAjax} socketFailures: ${failures}`;
-    this.enter({ name: 'connecting', failures, type }, attempt);
+    const attemptText = `connect: type: ${type} enableAjax: ${enableAjax} socketFailures: ${failures}`;
+    this.enter({ name: 'connecting', failures, type }, attemptText);
     this.recordTime('connectTime');
-    this.sendTime = this.receiveTime = this.pullTime = this.time();
+    this.sendTime = this.receiveTime = this.pullTime = this.steadyNow();
     this.dropSocket();
     const client = new WebSocketClient(this.settings);
     client.onConnected = () => this.onConnected();
@@ -239,7 +239,7 @@ export class SocketService implements Connection {
   }
 
   sendSocket(frame: string | object): void {
-    this.sendTime = this.time();
+    this.sendTime = this.steadyNow();
     if (this.socketClient?.readyState === ConnectStatus.OPEN) this.socketClient.sendMessage(frame);
     else SocketServiceLog.info('sendSocket fail ', frame, 'readyState:', this.socketClient?.readyState);
   }
@@ -266,7 +266,7 @@ export class SocketService implements Connection {
     this.enter({ name: 'open', failures: this.socketFailures }, 'onConnectSuccess', this.context);
     this.recordTime('connectSuccessTime');
     this.listeners.onConnectSuccess();
-    this.receiveTime = this.pullTime = this.time();
+    this.receiveTime = this.pullTime = this.steadyNow();
     this.normalChannel.startAnew();
     if (this.parameters.enableChannel6) this.noteChannel.noteSocketPull(true);
     // Some servers answer nothing else, and the connection counts as back only when the socket has brought something.
@@ -293,7 +293,7 @@ export class SocketService implements Connection {
   }
 
   private onSignOfLife(): void {
-    this.receiveTime = this.time();
+    this.receiveTime = this.steadyNow();
     this.listeners.onAlive();
     if (this.state.name !== 'open') return;
     this.state.failures = 0;
@@ -335,7 +335,7 @@ export class SocketService implements Connection {
     }
     const { settings } = this;
     const { enableChannel6 } = this.parameters;
-    const now = this.time();
+    const now = this.steadyNow();
     const pingInterval = enableChannel6
       ? Math.min(settings.pingInterval, settings.notePingInterval)
       : settings.pingInterval;
@@ -354,10 +354,10 @@ export class SocketService implements Connection {
   private findFault(): ReConnectType | undefined {
     if (this.isDown || this.socketClient?.hasNetworkChanged) return ReConnectType.PING5;
     const { enableChannel6, enablePongCheck = true } = this.parameters;
-    const now = this.time();
-    const silence = now - this.receiveTime - this.extensions * OPENING_LIMIT_MS;
-    const isDead5 = silence >= this.settings.checkInterval;
-    const isDead6 = Boolean(enableChannel6 && enablePongCheck && silence >= this.settings.notePongTimeout);
+    const now = this.steadyNow();
+    const silenceMs = now - this.receiveTime - this.extensions * OPENING_LIMIT_MS;
+    const isDead5 = silenceMs >= this.settings.checkInterval;
+    const isDead6 = Boolean(enableChannel6 && enablePongCheck && silenceMs >= this.settings.notePongTimeout);
     if (!isDead5 && !isDead6) return undefined;
     const channel = isDead5 ? 5 : 6;
     SocketServiceLog.info(`${channel}信道 - pong timeout : now=${now} receiveTime=${this.receiveTime}`);
@@ -383,7 +383,7 @@ export class SocketService implements Connection {
   }
 
   private socketPull(): void {
-    this.pullTime = this.time();
+    this.pullTime = this.steadyNow();
     this.normalChannel.socketPull();
   }
 
@@ -402,10 +402,10 @@ export class SocketService implements Connection {
   }
 
   private dropSocket(): void {
-    const old = this.socketClient;
-    if (!old) return;
-    old.onConnected = old.onClose = old.onScsData = old.onScsError = () => {};
-    old.disConnect();
+    const oldClient = this.socketClient;
+    if (!oldClient) return;
+    oldClient.onConnected = oldClient.onClose = oldClient.onScsData = oldClient.onScsError = () => {};
+    oldClient.disConnect();
     this.socketClient = undefined;
   }
 
