@@ -12,7 +12,7 @@ import type { MessageEvent, Page } from '../shell/types';
 import { OFFLINE_EVENT, OSKAL_KEY } from '../vocabulary';
 import { windowAdapter } from './window-adapter';
 
-let manager: DownloadedLessons | undefined;
+let downloadedLessons: DownloadedLessons | undefined;
 /** The last request of each page that has asked for a download. */
 const lastRequests = new Map<Page, MessageEvent>();
 
@@ -20,10 +20,10 @@ const lastRequests = new Map<Page, MessageEvent>();
  * Called when the home window opens, so that the downloads of the last run are in order before the page asks for them.
  */
 export function startDownloadedLessons(): void {
-  manager ??= createManager();
+  downloadedLessons ??= createDownloadedLessons();
 }
 
-function createManager(): DownloadedLessons {
+function createDownloadedLessons(): DownloadedLessons {
   const lessons = new DownloadedLessons({
     send: sendToPages,
     retriesFailed: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_CDN_RETRY),
@@ -59,7 +59,7 @@ type DownloadMethod = 'startDownload' | 'stopDownload' | 'downloadNotes';
 const forwardTo = (method: DownloadMethod) => (event: MessageEvent, data: unknown) => {
   lastRequests.set(event.page, event);
   startDownloadedLessons();
-  inBackground('downloaded lessons', manager![method](data as never));
+  inBackground('downloaded lessons', downloadedLessons![method](data as never));
 };
 
 export const downloadsForPages = {
@@ -70,5 +70,5 @@ export const downloadsForPages = {
 
 export async function removeLessons(uid: string, ids: unknown[]): Promise<unknown[]> {
   startDownloadedLessons();
-  return manager!.remove(uid, ids);
+  return downloadedLessons!.remove(uid, ids);
 }

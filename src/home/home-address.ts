@@ -14,7 +14,7 @@ export interface HomePageList {
 /** Address of the home page, with a new time stamp on every call. */
 export function getOnlineURL(): string {
   const { appMainHome = '', appHost, appVersionCode, tips } = runtimeConfig;
-  const page = appMainHome.startsWith('http') ? appMainHome : `${appHost}/${appMainHome}`;
+  const pageAddress = appMainHome.startsWith('http') ? appMainHome : `${appHost}/${appMainHome}`;
   const query = Object.entries({
     os: isMac ? 'macos' : 'stuwin',
     versionCode: appVersionCode ?? '',
@@ -22,7 +22,7 @@ export function getOnlineURL(): string {
     timestamp: Date.now(),
     ...(tips && { [TIPS]: tips }),
   });
-  return `${page}?${query.map(pair => pair.map(encodeURIComponent).join('=')).join('&')}`;
+  return `${pageAddress}?${query.map(pair => pair.map(encodeURIComponent).join('=')).join('&')}`;
 }
 
 /** Addresses of the pages that a start can show. The online home page gets the query of the launch link. */

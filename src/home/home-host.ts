@@ -5,11 +5,11 @@ import { SESSION_COOKIE } from '../vocabulary';
 import { getOnlineURL, swapHost } from './home-address';
 
 const ANSWER_LIMIT_MS = 10_000;
-/** How servers refuse a request with too many cookies. */
+/** The statuses with which servers refuse a request whose cookies are too long. */
 const TOO_LONG_STATUSES = [400, 413, 431];
 
 /** The status with which the home page's host answers; infinite if it doesn't. */
-export async function statusOfHome(withCookies: boolean): Promise<number> {
+export async function requestHomeStatus(withCookies: boolean): Promise<number> {
   try {
     const answer = await network.request({ url: homeURL(), timeout: ANSWER_LIMIT_MS, cookies: withCookies });
     await answer.body?.cancel();
@@ -27,7 +27,7 @@ const homeURL = () => swapHost(getOnlineURL());
  */
 export async function forgetRefusedCookies(): Promise<void> {
   const areCookiesRefused =
-    TOO_LONG_STATUSES.includes(await statusOfHome(true)) && (await statusOfHome(false)) < 400;
+    TOO_LONG_STATUSES.includes(await requestHomeStatus(true)) && (await requestHomeStatus(false)) < 400;
   if (!areCookiesRefused) return;
   const url = homeURL();
   for (const { name } of await shellCookies.get(url)) {

@@ -12,9 +12,9 @@ import { HomePage, takeStorageSnapshot } from './home-page';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { windowAdapter } from './window-adapter';
 
-const ONLINE = expect.stringContaining(runtimeConfig.appMainHome!);
-const OFFLINE = runtimeConfig.appOfflineMainHome;
-const ERROR = renderProtocol.programError;
+const ONLINE_URL = expect.stringContaining(runtimeConfig.appMainHome!);
+const OFFLINE_URL = runtimeConfig.appOfflineMainHome;
+const ERROR_URL = renderProtocol.programError;
 
 let home: FakeWindow;
 let homePage: HomePage;
@@ -60,7 +60,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
+const passSeconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
 
 function openClassroom() {
   appState.setState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD, true);
@@ -73,7 +73,7 @@ test('a home page that fails behind the launch window is replaced at once', () =
   launchWindow.bootstrap();
   appState.setState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD, true);
   homePage.showLoadFailure(home.page);
-  expect(loadedUrls).toEqual([ERROR]);
+  expect(loadedUrls).toEqual([ERROR_URL]);
 });
 
 test('the offline page stays until the home page answers, even when the network is reported as back', async () => {
@@ -81,49 +81,49 @@ test('the offline page stays until the home page answers, even when the network 
   homePage.goOffline(home.id);
   expect(home.page.scripts).toEqual([expect.stringContaining('qelLocalStorage')]);
   homePage.goOnline();
-  await seconds(20);
-  expect(loadedUrls).toEqual([OFFLINE]);
+  await passSeconds(20);
+  expect(loadedUrls).toEqual([OFFLINE_URL]);
   expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('offline');
   status = 200;
-  await seconds(3);
-  expect(loadedUrls).toEqual([OFFLINE, ONLINE]);
+  await passSeconds(3);
+  expect(loadedUrls).toEqual([OFFLINE_URL, ONLINE_URL]);
   expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('online');
 });
 
 test.each([
-  ['offline', OFFLINE, () => homePage.goOnline()],
-  ['error', ERROR, () => homePage.reload()],
-])('two clicks on the button of the %s page load the home page once', async (_name, page, press) => {
-  if (page === OFFLINE) homePage.goOffline(home.id);
+  ['offline', OFFLINE_URL, () => homePage.goOnline()],
+  ['error', ERROR_URL, () => homePage.reload()],
+])('two clicks on the button of the %s page load the home page once', async (_name, pageUrl, press) => {
+  if (pageUrl === OFFLINE_URL) homePage.goOffline(home.id);
   else homePage.showLoadFailure(home.page);
   press();
   press();
-  await seconds(0);
-  expect(loadedUrls).toEqual([page, ONLINE]);
+  await passSeconds(0);
+  expect(loadedUrls).toEqual([pageUrl, ONLINE_URL]);
 });
 
 test('a late answer of the home page does not reload it if the student has already returned to it', async () => {
   homePage.goOffline(home.id);
   let answer = (_found: { status: number }) => {};
   Object.assign(fakeShell.network, { request: () => new Promise(resolve => (answer = resolve)) });
-  await seconds(3);
+  await passSeconds(3);
   localData.set('offlineCachOrErrorPage', { state: 'yes' });
   homePage.reload();
-  expect(loadedUrls).toEqual([OFFLINE, ONLINE]);
+  expect(loadedUrls).toEqual([OFFLINE_URL, ONLINE_URL]);
   answer({ status: 200 });
-  await seconds(10);
-  expect(loadedUrls).toEqual([OFFLINE, ONLINE]);
+  await passSeconds(10);
+  expect(loadedUrls).toEqual([OFFLINE_URL, ONLINE_URL]);
 });
 
 test('a home page that cannot be loaded is replaced by the error page until its host answers again', async () => {
   status = 502;
   homePage.showLoadFailure(home.page);
-  await seconds(300);
+  await passSeconds(300);
   // A host that refuses is asked less and less often, so that it can recover.
   expect(requestCount).toBeLessThan(50);
   status = 200;
-  await seconds(30);
-  expect(loadedUrls).toEqual([ERROR, ONLINE]);
+  await passSeconds(30);
+  expect(loadedUrls).toEqual([ERROR_URL, ONLINE_URL]);
 });
 
 test('a launch link with which the home page cannot be loaded is tried once more, and then forgotten', async () => {
@@ -131,7 +131,7 @@ test('a launch link with which the home page cannot be loaded is tried once more
   windowAdapter.home.secondInstance([`${runtimeConfig.appUrlScheme}://open?from=link`]);
   for (const ending of [/&from=link$/, /&timestamp=\d+$/]) {
     homePage.showLoadFailure(home.page);
-    await seconds(3);
+    await passSeconds(3);
     expect(loadedUrls.at(-1)).toMatch(ending);
   }
 });
@@ -140,23 +140,23 @@ test('a home page that stays blank is replaced by the error page, and only the s
   home.page.answer = () => false;
   home.page.emit('did-navigate', home.page.url);
   home.page.emit('did-finish-load');
-  await seconds(20);
+  await passSeconds(20);
   expect(loadedUrls).toEqual([]);
-  await seconds(3);
-  expect(loadedUrls).toEqual([ERROR]);
+  await passSeconds(3);
+  expect(loadedUrls).toEqual([ERROR_URL]);
   home.page.answer = () => true;
-  await seconds(30);
-  expect(loadedUrls).toEqual([ERROR]);
+  await passSeconds(30);
+  expect(loadedUrls).toEqual([ERROR_URL]);
   homePage.reload();
-  await seconds(0);
-  expect(loadedUrls).toEqual([ERROR, ONLINE]);
+  await passSeconds(0);
+  expect(loadedUrls).toEqual([ERROR_URL, ONLINE_URL]);
 });
 
 test.each<[string, (cookies: boolean) => number, string[]]>([
   ['because of cookies are deleted, but not the session', cookies => (cookies ? 431 : 200), [SESSION_COOKIE]],
   ['without cookies, too, stay', () => 400, ['a', SESSION_COOKIE, 'b']],
   ['only while it is overloaded stay', cookies => (cookies ? 502 : 200), ['a', SESSION_COOKIE, 'b']],
-])('the cookies of a home page whose host refuses requests %s', async (_name, answer, remaining) => {
+])('the cookies of a home page whose host refuses requests %s', async (_name, answer, remainingNames) => {
   let cookieNames = ['a', SESSION_COOKIE, 'b'];
   vi.spyOn(shellCookies, 'get').mockImplementation(async () =>
     cookieNames.map(name => ({ name, value: '' })),
@@ -169,19 +169,19 @@ test.each<[string, (cookies: boolean) => number, string[]]>([
     request: async ({ cookies }: { cookies: boolean }) => ({ status: answer(cookies) }),
   });
   homePage.showLoadFailure(home.page);
-  await seconds(1);
-  expect(cookieNames).toEqual(remaining);
+  await passSeconds(1);
+  expect(cookieNames).toEqual(remainingNames);
 });
 
 test('a home page whose scripts come over a slow line gets time to draw', async () => {
   let answer = (_isFilled: boolean) => {};
   home.page.answer = () => new Promise<boolean>(resolve => (answer = resolve));
   home.page.emit('did-navigate', home.page.url);
-  await seconds(25);
+  await passSeconds(25);
   home.page.answer = code => code.includes('getClientRects');
   home.page.emit('did-finish-load');
   answer(false);
-  await seconds(30);
+  await passSeconds(30);
   expect(loadedUrls).toEqual([]);
 });
 
@@ -189,35 +189,35 @@ test.each([
   [
     'that the server answers with an error is replaced soon',
     (code: string) => code.includes('>= 400'),
-    [ERROR],
+    [ERROR_URL],
   ],
   ['that shows a dialog stays, however long the student reads it', () => new Promise(() => {}), []],
-])('a page in the home window %s', async (_, answer, pages) => {
+])('a page in the home window %s', async (_, answer, expectedUrls) => {
   home.page.answer = answer as typeof home.page.answer;
   home.page.emit('did-navigate', home.page.url);
   home.page.emit('did-finish-load');
-  await seconds(5);
-  if (pages.length === 0) await seconds(120);
-  expect(loadedUrls).toEqual(pages);
+  await passSeconds(5);
+  if (expectedUrls.length === 0) await passSeconds(120);
+  expect(loadedUrls).toEqual(expectedUrls);
 });
 
 test('a page that has lost scripts or styles on the way is loaded again at most twice, and never behind a class', async () => {
   const arrive = async () => {
     home.page.emit('did-navigate', home.page.url);
     home.page.emit('did-finish-load');
-    await seconds(1);
+    await passSeconds(1);
   };
   for (let time = 0; time < 4; time += 1) await arrive();
-  expect(loadedUrls).toEqual([ONLINE]);
-  await seconds(10);
-  expect(loadedUrls).toEqual([ONLINE, ONLINE]);
-  await seconds(60);
+  expect(loadedUrls).toEqual([ONLINE_URL]);
+  await passSeconds(10);
+  expect(loadedUrls).toEqual([ONLINE_URL, ONLINE_URL]);
+  await passSeconds(60);
   const room = openClassroom();
   await arrive();
   expect(loadedUrls).toHaveLength(2);
   room.destroy();
   home.show();
-  expect(loadedUrls).toEqual([ONLINE, ONLINE, ONLINE]);
+  expect(loadedUrls).toEqual([ONLINE_URL, ONLINE_URL, ONLINE_URL]);
 });
 
 test('a page that has lost scripts or styles stays if the student has begun to type meanwhile', async () => {
@@ -225,65 +225,65 @@ test('a page that has lost scripts or styles stays if the student has begun to t
   Object.assign(fakeShell.network, { request: () => new Promise(resolve => (answer = resolve)) });
   home.page.emit('did-navigate', home.page.url);
   home.page.emit('did-finish-load');
-  await seconds(1);
+  await passSeconds(1);
   home.page.answer = code => !code.includes('initiatorType');
   answer({ status: 200 });
-  await seconds(1);
+  await passSeconds(1);
   expect(loadedUrls).toEqual([]);
 });
 
 test.each([
-  ['the home page of a host that answers', 200, 'https://home.example/', [ERROR]],
-  ['the home page of a host that does not answer', 0, 'https://home.example/', [ERROR, OFFLINE]],
-  ['the offline page', 0, OFFLINE, [ERROR]],
+  ['the home page of a host that answers', 200, 'https://home.example/', [ERROR_URL]],
+  ['the home page of a host that does not answer', 0, 'https://home.example/', [ERROR_URL, OFFLINE_URL]],
+  ['the offline page', 0, OFFLINE_URL, [ERROR_URL]],
 ])(
   'if no other site answers and %s is blank, pages do not loop endlessly',
-  async (_, hostStatus, url, pages) => {
+  async (_, hostStatus, url, expectedUrls) => {
     vi.mocked(baseCheckWork.checkHttpStatus).mockResolvedValue(false);
     status = hostStatus;
     home.page.url = url;
-    home.page.answer = () => url !== OFFLINE && home.page.url === OFFLINE;
+    home.page.answer = () => url !== OFFLINE_URL && home.page.url === OFFLINE_URL;
     home.page.emit('did-navigate', url);
-    await seconds(60);
-    expect(loadedUrls).toEqual(pages);
+    await passSeconds(60);
+    expect(loadedUrls).toEqual(expectedUrls);
   },
 );
 
 test('a first load without an answer leads to the error page after ten seconds, and a later one does not', async () => {
   home.page.emit('did-start-loading');
-  await seconds(10);
-  expect(loadedUrls).toEqual([ERROR]);
-  await seconds(3);
-  expect(loadedUrls).toEqual([ERROR, ONLINE]);
+  await passSeconds(10);
+  expect(loadedUrls).toEqual([ERROR_URL]);
+  await passSeconds(3);
+  expect(loadedUrls).toEqual([ERROR_URL, ONLINE_URL]);
   home.page.emit('did-start-loading');
-  await seconds(30);
-  expect(loadedUrls).toEqual([ERROR, ONLINE]);
+  await passSeconds(30);
+  expect(loadedUrls).toEqual([ERROR_URL, ONLINE_URL]);
 });
 
 test('the way back from a blocked page leads to the error page if the home page does not answer', async () => {
   home.page.emit('did-navigate', home.page.url);
   home.page.emit('did-navigate', renderProtocol.unSafe);
   home.page.emit('did-start-loading');
-  await seconds(11);
-  expect(loadedUrls).toEqual([ERROR]);
+  await passSeconds(11);
+  expect(loadedUrls).toEqual([ERROR_URL]);
 });
 
 test('an aborted load of the home page is repeated, unless another load has begun', async () => {
   const abort = () =>
     home.page.emit('did-fail-load', { code: -3, description: 'ERR_ABORTED', url: '', isMainFrame: true });
-  const first = home.page.url;
+  const firstUrl = home.page.url;
   abort();
   home.page.emit('did-start-loading');
-  await seconds(1);
+  await passSeconds(1);
   expect(loadedUrls).toEqual([]);
   abort();
-  await seconds(1);
-  expect(loadedUrls).toEqual([first]);
+  await passSeconds(1);
+  expect(loadedUrls).toEqual([firstUrl]);
 });
 
 test('a load that the engine never begins leads to the error page', async () => {
-  await seconds(20);
-  expect(loadedUrls).toEqual([ERROR]);
+  await passSeconds(20);
+  expect(loadedUrls).toEqual([ERROR_URL]);
 });
 
 test('a network or load failure during a class is handled after the class', async () => {
@@ -294,8 +294,8 @@ test('a network or load failure during a class is handled after the class', asyn
   expect([loadedUrls, onOffline.mock.calls.length]).toEqual([[], 1]);
   room.destroy();
   home.show();
-  await seconds(3);
-  expect(loadedUrls).toEqual([OFFLINE, ONLINE]);
+  await passSeconds(3);
+  expect(loadedUrls).toEqual([OFFLINE_URL, ONLINE_URL]);
 
   const nextRoom = openClassroom();
   homePage.showLoadFailure(nextRoom.page);
@@ -305,15 +305,15 @@ test('a network or load failure during a class is handled after the class', asyn
   expect(loadedUrls).toHaveLength(2);
   nextRoom.destroy();
   home.show();
-  expect(loadedUrls).toEqual([OFFLINE, ONLINE, ONLINE]);
+  expect(loadedUrls).toEqual([OFFLINE_URL, ONLINE_URL, ONLINE_URL]);
 });
 
 test.each([
-  ['is still missing', () => {}, [OFFLINE]],
+  ['is still missing', () => {}, [OFFLINE_URL]],
   ['is back', () => homePage.goOnline(), []],
 ])(
   'a game goes on without a network, and if that %s at its end, the home window shows the right page',
-  async (_, beforeItsEnd, pages) => {
+  async (_, beforeItsEnd, expectedUrls) => {
     const onOffline = vi.fn();
     globalEventHub.on(IAppGlobalEventEnumV2.APP_OFFLINE, onOffline);
     studentAppConfig._bootstrap();
@@ -326,25 +326,25 @@ test.each([
     expect([loadedUrls, onOffline.mock.calls]).toEqual([[], []]);
     beforeItsEnd();
     await beforeClassBvManager.destroyBrowserView(game!.id);
-    expect(loadedUrls).toEqual(pages);
-    expect(onOffline).toHaveBeenCalledTimes(pages.length);
+    expect(loadedUrls).toEqual(expectedUrls);
+    expect(onOffline).toHaveBeenCalledTimes(expectedUrls.length);
   },
 );
 
 test('a downloaded lesson goes on when the network is back, and the home page is loaded after it', async () => {
   status = 0;
   homePage.goOffline(home.id);
-  home.page.url = `${OFFLINE}#/cache`;
+  home.page.url = `${OFFLINE_URL}#/cache`;
   homePage.goOffline(home.id);
   const room = openClassroom();
   status = 200;
   homePage.goOnline();
-  await seconds(30);
-  expect(loadedUrls).toEqual([OFFLINE]);
+  await passSeconds(30);
+  expect(loadedUrls).toEqual([OFFLINE_URL]);
   room.destroy();
   home.show();
-  await seconds(0);
-  expect(loadedUrls).toEqual([OFFLINE, ONLINE]);
+  await passSeconds(0);
+  expect(loadedUrls).toEqual([OFFLINE_URL, ONLINE_URL]);
 });
 
 test('without a network the error page leads back to the downloaded lessons', async () => {
@@ -352,16 +352,16 @@ test('without a network the error page leads back to the downloaded lessons', as
   homePage.goOffline(home.id);
   for (let loss = 0; loss < 2; loss++) {
     home.page.emit('process-gone', { reason: 'crashed' });
-    await seconds(3);
+    await passSeconds(3);
   }
-  expect(loadedUrls.at(-1)).toBe(ERROR);
+  expect(loadedUrls.at(-1)).toBe(ERROR_URL);
   homePage.reload();
-  expect(loadedUrls.at(-1)).toBe(OFFLINE);
+  expect(loadedUrls.at(-1)).toBe(OFFLINE_URL);
 });
 
 test("the copy of the home page's storage is taken neither from the offline page nor the error page", () => {
   takeStorageSnapshot(home.page);
-  for (const url of [OFFLINE, `${OFFLINE}#/cache`, `${OFFLINE}?__tips__=1#/`, ERROR]) {
+  for (const url of [OFFLINE_URL, `${OFFLINE_URL}#/cache`, `${OFFLINE_URL}?__tips__=1#/`, ERROR_URL]) {
     home.page.url = url;
     takeStorageSnapshot(home.page);
   }
@@ -383,7 +383,7 @@ test('a home page that crashes behind a class, and then in front of the student,
   for (const setVisibility of [home.hide, home.show]) {
     setVisibility.call(home);
     home.page.emit('process-gone', { reason: 'crashed' });
-    await seconds(3);
+    await passSeconds(3);
   }
   expect(loadedUrls).toEqual(['https://home.example/', 'https://home.example/']);
 });
@@ -392,19 +392,19 @@ test('a home page that crashes twice out of sight is loaded again, even if its w
   home.hide();
   const crash = () => home.page.emit('process-gone', { reason: 'crashed' });
   crash();
-  await seconds(3);
+  await passSeconds(3);
   const emit = vi.spyOn(home, 'emit').mockReturnValueOnce(false);
   home.show();
   crash();
   emit.mockRestore();
   home.emit('show');
-  expect(loadedUrls).toEqual(['https://home.example/', ONLINE]);
+  expect(loadedUrls).toEqual(['https://home.example/', ONLINE_URL]);
 });
 
 test('a crashed home page is reloaded, and replaced by the error page if it keeps crashing in view', async () => {
-  const crash = async (pause = 3) => {
+  const crash = async (pauseSeconds = 3) => {
     home.page.emit('process-gone', { reason: 'crashed' });
-    await seconds(pause);
+    await passSeconds(pauseSeconds);
   };
   // The window's own process ends right after the page's. Both count as one loss.
   await crash(0.1);
@@ -416,10 +416,10 @@ test('a crashed home page is reloaded, and replaced by the error page if it keep
   expect(loadedUrls).toEqual([]);
   created.windows.at(-1)!.destroy();
   home.show();
-  expect(loadedUrls).toEqual([ONLINE]);
+  expect(loadedUrls).toEqual([ONLINE_URL]);
   await crash();
   await crash();
-  expect(loadedUrls.slice(1)).toEqual([ONLINE, ERROR]);
+  expect(loadedUrls.slice(1)).toEqual([ONLINE_URL, ERROR_URL]);
 });
 
 test('a view that cannot be loaded does not replace the home page', () => {
@@ -432,16 +432,16 @@ test('reload loads the home page only if the offline page or the error page is s
   expect(loadedUrls).toEqual([]);
   localData.set('offlineCachOrErrorPage', { state: 'yes' });
   homePage.reload();
-  expect(loadedUrls).toEqual([ONLINE]);
+  expect(loadedUrls).toEqual([ONLINE_URL]);
 });
 
 test('an error page that is drawn slowly is not replaced, and the home page still returns', async () => {
   status = 0;
   homePage.showLoadFailure(home.page);
   home.page.answer = () => false;
-  await seconds(40);
-  expect(loadedUrls).toEqual([ERROR]);
+  await passSeconds(40);
+  expect(loadedUrls).toEqual([ERROR_URL]);
   status = 200;
-  await seconds(3);
-  expect(loadedUrls).toEqual([ERROR, ONLINE]);
+  await passSeconds(3);
+  expect(loadedUrls).toEqual([ERROR_URL, ONLINE_URL]);
 });

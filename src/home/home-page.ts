@@ -15,7 +15,7 @@ import { isLaunchWindow } from '../windows/launch-window';
 import { lacksParts } from '../windows/page-content';
 import { studentsWindows } from '../windows/tool-windows';
 import { isErrorPage, isFallbackPage, isOfflineHome } from './home-address';
-import { forgetRefusedCookies, statusOfHome } from './home-host';
+import { forgetRefusedCookies, requestHomeStatus } from './home-host';
 import { watchArrival } from './page-arrival';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { WayBack } from './way-back';
@@ -53,7 +53,7 @@ export class HomePage {
   private isSeen: boolean;
   /** When the network is lost during a game, the home page goes offline after the game. This function cancels that. */
   private cancelGoingOffline: Unsubscribe = () => {};
-  private readonly wayBack = new WayBack(statusOutsideClass, () => {
+  private readonly wayBack = new WayBack(requestStatusOutsideClass, () => {
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_ONLINE);
     this.showOnlinePage();
   });
@@ -140,9 +140,9 @@ export class HomePage {
    * the computer.
    */
   private replaceLostPage(): void {
-    const sinceLoss = performance.now() - this.lostAt;
-    const isRepeated = sinceLoss >= SAME_LOSS_MS && sinceLoss < REPEATED_LOSS_MS;
-    if (sinceLoss >= SAME_LOSS_MS) this.lostAt = performance.now();
+    const msSinceLoss = performance.now() - this.lostAt;
+    const isRepeated = msSinceLoss >= SAME_LOSS_MS && msSinceLoss < REPEATED_LOSS_MS;
+    if (msSinceLoss >= SAME_LOSS_MS) this.lostAt = performance.now();
     if (!isRepeated) reloadHomePage();
     else if (this.isSeen) this.showErrorPage(true);
     else this.isLoadPostponed = true;
@@ -232,7 +232,9 @@ export class HomePage {
     IpcLog.info('v1', '离线', runtimeConfig.appOfflineMainHome);
     this.cancelGoingOffline();
     if (beforeClassBvManager.isCovered) {
-      this.cancelGoingOffline = beforeClassBvManager.games.once('uncovered', () => this.goOffline(pageId));
+      this.cancelGoingOffline = beforeClassBvManager.gameEvents.once('uncovered', () =>
+        this.goOffline(pageId),
+      );
       return;
     }
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_OFFLINE);
@@ -256,11 +258,11 @@ const isClassroomOpen = () =>
   appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) &&
   studentsWindows().filter(window => !isLaunchWindow(window)).length > 1;
 
-const isHomeReachable = async () => (await statusOutsideClass()) < 400;
+const isHomeReachable = async () => (await requestStatusOutsideClass()) < 400;
 
-/** As `statusOfHome`, but infinite during a class or a downloaded lesson, which must not be interrupted. */
-async function statusOutsideClass(): Promise<number> {
-  const status = isClassroomOpen() ? Number.POSITIVE_INFINITY : await statusOfHome(false);
+/** As `requestHomeStatus`, but infinite during a class or a downloaded lesson, which must not be interrupted. */
+async function requestStatusOutsideClass(): Promise<number> {
+  const status = isClassroomOpen() ? Number.POSITIVE_INFINITY : await requestHomeStatus(false);
   return isClassroomOpen() ? Number.POSITIVE_INFINITY : status;
 }
 

@@ -124,14 +124,14 @@ test('while an update is offered the home window stays hidden, and the launch wi
 });
 
 test('home windows of failed start attempts are closed', async () => {
-  let attempts = 0;
+  let attemptCount = 0;
   connectHomeWindow({
     startPageActions: () => {
-      if (++attempts < 3) throw new Error('not yet');
+      if (++attemptCount < 3) throw new Error('not yet');
     },
   });
   home.bootstrap();
-  expect(attempts).toBe(3);
+  expect(attemptCount).toBe(3);
   expect(await openWindows()).toHaveLength(2);
   expect(home.getMainWindow()).toBe(homeWindow());
 });
@@ -151,13 +151,13 @@ test.skipIf(isMac)('focusing the home window restores its size, unless it is max
 test('the home page comes from the same host again when the network is back or a link opens it', () => {
   appState.setState(STATE.APP.IS_ONLINE, 'online');
   home.bootstrap();
-  const first = new URL(homeWindow().page.url).origin;
+  const firstOrigin = new URL(homeWindow().page.url).origin;
   home.loadFormatWebURL(runtimeConfig.appOfflineMainHome);
   home.loadFormatWebURL(home.pageList.online);
-  const later = new URL(homeWindow().page.url).origin;
+  const laterOrigin = new URL(homeWindow().page.url).origin;
   home.secondInstance([`${runtimeConfig.appUrlScheme}://open`]);
-  const linked = new URL(homeWindow().page.url).origin;
-  expect([first, later, linked]).toEqual([apis.DREM, apis.DREM, apis.DREM]);
+  const linkOrigin = new URL(homeWindow().page.url).origin;
+  expect([firstOrigin, laterOrigin, linkOrigin]).toEqual([apis.DREM, apis.DREM, apis.DREM]);
 });
 
 test('in a test environment, the home page carries the mark also when a link opens it', () => {
@@ -194,8 +194,8 @@ test('closing the home window ends the client', () => {
 test('a launch link opens the home page with its query once, and closes the views over it', async () => {
   const link = `${runtimeConfig.appUrlScheme}://open?lessonId=7&from=web`;
   // The folder that the client lies in may have the scheme's name.
-  const program = `/opt/${runtimeConfig.appUrlScheme}/client`;
-  fakeShell.application.argv = [program, link, '--flag'];
+  const programPath = `/opt/${runtimeConfig.appUrlScheme}/client`;
+  fakeShell.application.argv = [programPath, link, '--flag'];
   appState.setState(STATE.APP.IS_ONLINE, 'offline');
   home.bootstrap();
   const window = homeWindow();
@@ -208,14 +208,14 @@ test('a launch link opens the home page with its query once, and closes the view
   window.minimize();
   beforeClassBvManager.setBW(window);
   await beforeClassBvManager.createBrowserView({}, { type: 'COMMON_BV' });
-  for (const lesson of [7, 8]) {
+  for (const lessonId of [7, 8]) {
     // The network is away, and comes back.
     load(runtimeConfig.appOfflineMainHome);
-    expect(home.pageList.online).toMatch(new RegExp(`&timestamp=\\d+&lessonId=${lesson}&from=web$`));
+    expect(home.pageList.online).toMatch(new RegExp(`&timestamp=\\d+&lessonId=${lessonId}&from=web$`));
     load(home.pageList.online);
-    for (const later of [home.pageList.online, appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL)])
-      expect(later).toMatch(/\?os=(stuwin|macos)&versionCode=[^&]*&isVuv=1&timestamp=\d+$/);
-    home.secondInstance([program, link.replace('7', '8')]);
+    for (const address of [home.pageList.online, appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL)])
+      expect(address).toMatch(/\?os=(stuwin|macos)&versionCode=[^&]*&isVuv=1&timestamp=\d+$/);
+    home.secondInstance([programPath, link.replace('7', '8')]);
     expect(window.page.url).toMatch(/&lessonId=8&from=web$/);
     expect(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL)).toBe(window.page.url);
   }
@@ -223,11 +223,11 @@ test('a launch link opens the home page with its query once, and closes the view
   expect([window.isMinimized(), window.isFocused()]).toEqual([false, true]);
   // The request chain would load a file of courseware, or a page of another host.
   for (const mark of ['courseware_local_app/a.html', '*needredirect*']) {
-    home.secondInstance([program, link.replace('from=web', mark)]);
+    home.secondInstance([programPath, link.replace('from=web', mark)]);
     expect(window.page.url).toMatch(/&timestamp=\d+$/);
   }
   const urlBefore = window.page.url;
-  home.secondInstance([program]);
+  home.secondInstance([programPath]);
   expect(window.page.url).toBe(urlBefore);
   expect(appState.getState(STATE.APP.IS_ONLINE)).toBe('online');
 });

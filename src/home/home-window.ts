@@ -118,15 +118,15 @@ export class BeforeClassWindow extends WindowController {
 
   /** Loads the home page, or the page that replaces it. A page that takes too long is shown as far as it is. */
   @tryCatchDecorator()
-  loadFormatWebURL(page: string): void {
+  loadFormatWebURL(requestedUrl: string): void {
     const window = this.currentWindow;
-    const url = swapHost(page);
+    const url = swapHost(requestedUrl);
     setTimeout(() => this.showUnfinished(window), SHOW_ANYWAY_AFTER_MS);
     appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, url);
     appState.setState(STATE.HOME.BEFORE_CLASS_BW_ID, window.page.id);
-    const address = formatUnCode(url);
-    BeforeClassLog.info(`[课前页] 加载地址: ${address}`);
-    this._loadURL(address);
+    const loadableUrl = formatUnCode(url);
+    BeforeClassLog.info(`[课前页] 加载地址: ${loadableUrl}`);
+    this._loadURL(loadableUrl);
   }
 
   private showUnfinished(window: Window): void {
@@ -271,19 +271,19 @@ export class BeforeClassWindow extends WindowController {
   private onFirstLoaded(): void {
     appState.setState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD, true);
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_INDEXED_LAUNCHED);
-    const time = Date.now() - appState.getState(STATE.PERFORMANCE.APP_READY_TIME);
-    appState.setState(STATE.PERFORMANCE.TIME_MAIN_SHOW, time);
-    tracingInstance.log('beforeclasstime', time / 1000);
+    const loadTimeMs = Date.now() - appState.getState(STATE.PERFORMANCE.APP_READY_TIME);
+    appState.setState(STATE.PERFORMANCE.TIME_MAIN_SHOW, loadTimeMs);
+    tracingInstance.log('beforeclasstime', loadTimeMs / 1000);
     tracingInstance.log('beforeclassresult', 1);
-    BeforeClassLog.info(`[课前页]页面打开时长：${time / 1000}秒`);
+    BeforeClassLog.info(`[课前页]页面打开时长：${loadTimeMs / 1000}秒`);
     this.noticeCheckAppUpgrade();
     logEvent.emitAsync('MainWindowReady');
     const { page } = this.currentWindow;
     // Until the page shows something, the launch window is the better thing to see.
-    const filled = whenFilled(page, FILLING_LIMIT_MS);
+    const whenPageFilled = whenFilled(page, FILLING_LIMIT_MS);
     inBackground(
       'first look at the home page',
-      filled.then(() => page.isDestroyed || this.showWindow()),
+      whenPageFilled.then(() => page.isDestroyed || this.showWindow()),
     );
   }
 

@@ -41,9 +41,9 @@ export function watchArrival(page: Page, report: (problem: ArrivalProblem) => vo
   let drawingDeadline = 0;
   let isHanging = false;
   const stopTimer = () => clearTimeout(timer);
-  const runAfter = (limit: number, check: () => void) => {
+  const runAfter = (limitMs: number, check: () => void) => {
     stopTimer();
-    timer = setTimeout(check, limit);
+    timer = setTimeout(check, limitMs);
   };
   const checkPage = async () => {
     const { url } = page;
@@ -102,8 +102,8 @@ export function watchArrival(page: Page, report: (problem: ArrivalProblem) => vo
   page.on('unresponsive', () => {
     isHanging = true;
     // The scripts of a new page may keep a weak computer busy. Another load would begin anew and take as long.
-    const remaining = page.isLoading ? LOADING_LIMIT_MS : drawingDeadline - performance.now();
-    if (remaining > 0) runAfter(remaining, checkPage);
+    const remainingMs = page.isLoading ? LOADING_LIMIT_MS : drawingDeadline - performance.now();
+    if (remainingMs > 0) runAfter(remainingMs, checkPage);
     else report('hangs');
   });
   page.on('responsive', () => {

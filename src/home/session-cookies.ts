@@ -18,12 +18,12 @@ function homeOrigin(): string {
 /**
  * Finds the session cookie. That of the host itself comes first: one for the whole domain may be of an earlier session.
  */
-async function findSession(url: string, cookies: ShellCookies): Promise<Cookie | undefined> {
-  const sessions = (await cookies.get(url)).filter(({ name }) => name === SESSION_COOKIE);
-  return sessions.find(cookie => !isOfDomain(cookie)) ?? sessions[0];
+async function findSessionCookie(url: string, cookies: ShellCookies): Promise<Cookie | undefined> {
+  const sessionCookies = (await cookies.get(url)).filter(({ name }) => name === SESSION_COOKIE);
+  return sessionCookies.find(cookie => !isForWholeDomain(cookie)) ?? sessionCookies[0];
 }
 
-const isOfDomain = ({ domain }: Cookie) => domain?.startsWith('.');
+const isForWholeDomain = ({ domain }: Cookie) => domain?.startsWith('.');
 
 /** Keeps the cookie text that the main process sends with its own requests. */
 export class SessionHandle {
@@ -45,9 +45,9 @@ export class SessionHandle {
 
   private async sessionOfHomePage(): Promise<string> {
     const origin = homeOrigin();
-    const session = await findSession(origin, this.cookies);
-    if (!session?.value) APPInitLog.error(`本次登录未找到cookie, origin=${origin}`);
-    return session?.value ?? '';
+    const sessionCookie = await findSessionCookie(origin, this.cookies);
+    if (!sessionCookie?.value) APPInitLog.error(`本次登录未找到cookie, origin=${origin}`);
+    return sessionCookie?.value ?? '';
   }
 }
 
@@ -71,15 +71,25 @@ function pairsOf(text: string): Map<string, string> {
 
 /** Sets the session cookie so that it is also sent with requests from pages of other sites, such as the classroom's. */
 export async function handleSameSite(origin = homeOrigin(), cookies = shellCookies): Promise<void> {
-  const isCore = CORE_DOMAIN.some(core => siteOf(core) === siteOf(origin));
-  const session = await findSession(isCore ? CORE_DOMAIN[1] : origin, cookies);
-  APPInitLog.debug('[处理 SameSite 属性] - 当前 cookie 值：', origin, Boolean(session), session?.sameSite);
-  if (!session) return;
+  const isCoreSite = CORE_DOMAIN.some(core => siteOf(core) === siteOf(origin));
+  const sessionCookie = await findSessionCookie(isCoreSite ? CORE_DOMAIN[1] : origin, cookies);
+  APPInitLog.debug(
+    '[处理 SameSite 属性] - 当前 cookie 值：',
+    origin,
+    Boolean(sessionCookie),
+    sessionCookie?.sameSite,
+  );
+  if (!sessionCookie) return;
 
-  const { value, expirationDate } = session;
-  for (const url of isCore ? CORE_DOMAIN : [origin]) {
-    const existing = await findSession(url, cookies);
-    if (existing?.value === value && existing.sameSite === 'no_restriction' && isOfDomain(existing)) continue;
+  const { value, expirationDate } = sessionCookie;
+  for (const url of isCoreSite ? CORE_DOMAIN : [origin]) {
+    const existingCookie = await findSessionCookie(url, cookies);
+    if (
+      existingCookie?.value === value &&
+      existingCookie.sameSite === 'no_restriction' &&
+      isForWholeDomain(existingCookie)
+    )
+      continue;
     const scope = { url, domain: siteOf(url), path: '/' };
     const access = { httpOnly: true, secure: true, sameSite: 'no_restriction' } as const;
     inBackground(

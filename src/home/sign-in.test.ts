@@ -62,21 +62,21 @@ test('a student who signs in again with a new session uses the new one', async (
 test('a sign-in is dropped when another student signs in or the student signs out meanwhile', async () => {
   await Promise.all([signIn('7'), signIn('8')]);
   expect(events.filter(event => event.startsWith('LOGIN'))).toEqual(['LOGIN 8']);
-  const late = signIn('9');
+  const lateSignIn = signIn('9');
   handleLogout();
-  await late;
+  await lateSignIn;
   expect(events).not.toContain('LOGIN 9');
   expect(appState.getState(STATE.USER.COOKIE)).toBe('');
 });
 
 test('a student who signs in, out and in again is announced once, and nobody while the client quits', async () => {
-  const first = signIn('7');
+  const firstSignIn = signIn('7');
   handleLogout();
-  await Promise.all([first, signIn('7')]);
+  await Promise.all([firstSignIn, signIn('7')]);
   expect(events.filter(event => event.startsWith('LOGIN'))).toEqual(['LOGIN 7']);
-  const late = signIn('8');
+  const lateSignIn = signIn('8');
   globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, { prevent: () => {}, waitFor: () => {} });
-  await late;
+  await lateSignIn;
   expect(events).not.toContain('LOGIN 8');
 });
 
@@ -92,10 +92,10 @@ test.each(['', undefined, '0'])(
 test('a silent service holds a sign-in up for a few seconds at most', async () => {
   vi.spyOn(doubleCloud, 'updateBeforeClassRules').mockReturnValue(new Promise(() => {}));
   vi.spyOn(grayControl, 'whenLogin').mockReturnValue(new Promise(() => {}));
-  const start = Date.now();
+  const startTime = Date.now();
   await signIn('7');
   expect(events).toContain('LOGIN 7');
-  expect(Date.now() - start).toBeLessThan(6000);
+  expect(Date.now() - startTime).toBeLessThan(6000);
 });
 
 test('a sign-out leaves nothing of the session, and the same student can sign in again', async () => {

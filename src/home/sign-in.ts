@@ -68,8 +68,8 @@ export async function handleLogin(
   globalEventHub.emit(trigger, { uid });
 
   const page = windows.byId(Number(windowId))?.page ?? sender;
-  const snapshot = isIsolated ? offlineStorage() : 'shell_localStorage()';
-  await withinLimit('snapshot of the page storage', () => page.executeJavaScript(snapshot), undefined);
+  const snapshotScript = isIsolated ? offlineStorage() : 'shell_localStorage()';
+  await withinLimit('snapshot of the page storage', () => page.executeJavaScript(snapshotScript), undefined);
 }
 
 /** Fetches the student's own rules and switches; until they arrive the last ones hold. */

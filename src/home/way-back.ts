@@ -1,7 +1,7 @@
 import { inBackground } from '../base/log/background';
 
 const CHECK_INTERVAL_MS = 3000;
-/** Half a minute. */
+/** Half a minute, because there is a turn every three seconds. */
 const MAX_SKIPPED_TURNS = 10;
 
 /** While the home page can't be loaded, asks for it every few seconds, and goes back to it once its host no longer refuses. */
@@ -9,7 +9,7 @@ export class WayBack {
   private timer: NodeJS.Timeout | undefined;
   private currentCheck: Promise<void> | undefined;
   /** How often the host has refused the home page. */
-  private refusals = 0;
+  private refusalCount = 0;
   private turnsToSkip = 0;
 
   /** `getStatus` resolves to the status of the host's answer, or to infinity if there is none. */
@@ -25,7 +25,7 @@ export class WayBack {
   end(): void {
     clearInterval(this.timer);
     this.timer = undefined;
-    this.refusals = this.turnsToSkip = 0;
+    this.refusalCount = this.turnsToSkip = 0;
     // Ignores the answer that is still to come: it would reload the home page while the student uses it.
     this.currentCheck = undefined;
   }
@@ -40,7 +40,7 @@ export class WayBack {
       // The host is probably overloaded, and all students wait for it. So each client asks less and less often, and at times
       // of its own.
       else if (Number.isFinite(status))
-        this.turnsToSkip = Math.random() * Math.min(++this.refusals, MAX_SKIPPED_TURNS);
+        this.turnsToSkip = Math.random() * Math.min(++this.refusalCount, MAX_SKIPPED_TURNS);
     });
     this.currentCheck = check;
     inBackground('way back to the home page', check);

@@ -26,11 +26,11 @@ interface Job {
 
 const TASK_LIMIT_MS = 30_000;
 /** Without `autostart`, tasks wait for a call of `start`. */
-const DEFAULTS = { concurrency: 1, timeout: TASK_LIMIT_MS, autostart: true };
+const DEFAULT_CONFIG = { concurrency: 1, timeout: TASK_LIMIT_MS, autostart: true };
 
 /** Runs tasks one after the other, and remembers for each kind of task how the last one has ended. */
 export class DispatchQueueManager {
-  private readonly config: typeof DEFAULTS;
+  private readonly config: typeof DEFAULT_CONFIG;
   private waitingJobs: Job[] = [];
   private runningJobs = new Set<Job>();
   private readonly statuses = new Map<string, BusinessTaskStatus>();
@@ -39,8 +39,8 @@ export class DispatchQueueManager {
   private readonly counts = { totalTasks: 0, completedTasks: 0, failedTasks: 0 };
   private readonly executionTimes: number[] = [];
 
-  constructor(config: Partial<typeof DEFAULTS> = {}) {
-    this.config = { ...DEFAULTS, ...config };
+  constructor(config: Partial<typeof DEFAULT_CONFIG> = {}) {
+    this.config = { ...DEFAULT_CONFIG, ...config };
   }
 
   /** Settles as the task does, with false when the task is dropped before it has begun. */
@@ -130,9 +130,9 @@ export class DispatchQueueManager {
   private async execute<Result>(task: BusinessTask<Result>, id: string): Promise<Result> {
     const { type, onSuccess, onError } = task;
     const startedAt = Date.now();
-    const recordEnd = (count: 'completedTasks' | 'failedTasks', status: BusinessTaskStatus) => {
+    const recordEnd = (counter: 'completedTasks' | 'failedTasks', status: BusinessTaskStatus) => {
       this.executionTimes.push(Date.now() - startedAt);
-      this.counts[count]++;
+      this.counts[counter]++;
       this.pendingIds.delete(id);
       this.setBusinessTaskStatus(type, status);
     };

@@ -241,13 +241,13 @@ export class ExerciseBusiness {
     this.startOver();
   }
 
-  /** Resets the game, one call after the other. With `isAskedByPage` the game is then parked beside the window. */
-  exerciseBookCocosReset = async (_sender?: Page, isAskedByPage: unknown = false): Promise<boolean> => {
+  /** Resets the game, one call after the other. With `withHidden` the game is then parked beside the window. */
+  exerciseBookCocosReset = async (_sender?: Page, withHidden: unknown = false): Promise<boolean> => {
     while (this.currentReset) {
       BeforeClassLog.info('exerciseBookCocosReset: 等待上一个resetCocos完成');
       await this.currentReset;
     }
-    this.currentReset = this.reset(Boolean(isAskedByPage));
+    this.currentReset = this.reset(Boolean(withHidden));
     return this.currentReset;
   };
 

@@ -24,7 +24,7 @@ export interface SharedFolders {
 }
 
 const LESSON_ID = 'beforeclass';
-const DEFAULTS: PackageRunConfig = {
+const DEFAULT_CONFIG: PackageRunConfig = {
   timeout: 300_000,
   whenErrorStop: false,
   ignoreMD5Check: false,
@@ -37,17 +37,17 @@ const DEFAULTS: PackageRunConfig = {
 export class BeforeClassSourceManager {
   _formatSourceData(
     items: readonly ListedPackage[] | undefined,
-    book: string,
+    bookFolder: string,
     folders: SharedFolders,
   ): PlacedPackage[] {
     return (items ?? [])
       .filter(({ sourceType }) => !BeforeClassPCIgnoreSourceType.includes(numberOf(sourceType)))
-      .map(item => formatItem(item, join(APP_USER_LOCAL_LECTURE_PATH, book), folders));
+      .map(item => formatItem(item, join(APP_USER_LOCAL_LECTURE_PATH, bookFolder), folders));
   }
 
   /** Returns whether all packages have arrived. After a failure the others are still downloaded, for the next time. */
   commonDownload(list: readonly PlacedPackage[]): Promise<boolean> {
-    const config = { ...DEFAULTS, ...(runtimeConfig.lectureDownload as PackageRunConfig | undefined) };
+    const config = { ...DEFAULT_CONFIG, ...(runtimeConfig.lectureDownload as PackageRunConfig | undefined) };
     return new Promise(resolve => {
       const run = new PackageRun();
       run

@@ -3,7 +3,12 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { resetFakeShell } from '../../../test/support/fake-shell';
 import { APP_USER_LOCAL_LECTURE_PATH } from '../../config';
 import { PackageRun } from '../../courseware/package-run';
-import { IFEDownloadEventType, type ListedPackage } from '../../vocabulary';
+import {
+  IFEDownloadEventType,
+  IOpenCocosResultType,
+  ISourceListType,
+  type ListedPackage,
+} from '../../vocabulary';
 import { DispatchQueueManager } from './dispatch-queue';
 import { ExerciseBusiness } from './exercise-book';
 import { beforeClassSourceManager } from './exercise-sources';
@@ -11,10 +16,12 @@ import { ExerciseBusinessCocosDispatch } from './game-driver';
 
 vi.mock('../../monitoring/senders/apm');
 
-const root = join(APP_USER_LOCAL_LECTURE_PATH, 'exercise');
+const { SUCCESS, SOURCEERROR, FAIL } = IOpenCocosResultType;
+const { SINGLE, EXAMPAPER } = ISourceListType;
+const bookPath = join(APP_USER_LOCAL_LECTURE_PATH, 'exercise');
 const engine: ListedPackage = { sourceType: 352, url: 'u', digest: 'e1' };
 const question = (tid: number) => ({ tid, source: { sourceType: 2, url: 'u', digest: `q${tid}`, tid } });
-const paperRequest = (...tids: number[]) => ({ data: { type: 2, data: tids.map(question) } });
+const paperRequest = (...tids: number[]) => ({ data: { type: EXAMPAPER, data: tids.map(question) } });
 const openRequest = (tid: number, viewModule = 0) => ({ data: { tid, viewModule } });
 
 /** The containers over the home window. */
@@ -47,7 +54,7 @@ beforeEach(() => {
         return downloadResult;
       },
     },
-    game: new ExerciseBusinessCocosDispatch(root, containers),
+    game: new ExerciseBusinessCocosDispatch(bookPath, containers),
     events: events as never,
   });
 });
@@ -58,7 +65,7 @@ test.each([
 ])('the event "%s" ends the download of an exercise, successfully: %s', async (event, isDownloaded) => {
   const start = vi.spyOn(PackageRun.prototype, 'start');
   start.mockImplementation(async (_list, _config, onEvent) => onEvent({ event, parameters: {} } as never));
-  const list = beforeClassSourceManager._formatSourceData([engine], root, {
+  const list = beforeClassSourceManager._formatSourceData([engine], bookPath, {
     hdSourcePath: '',
     h5ResourcePath: '',
   });
@@ -69,21 +76,25 @@ test.each([
 test('a question opens when its packages have been downloaded, and all questions share one game', async () => {
   expect(await book.exerciseBookProgramList(undefined, { data: [engine] })).toBe(true);
   expect(await book.exerciseBookSourceList(undefined, paperRequest(1, 2))).toBe(true);
-  expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: 1 } });
-  expect(await book.exerciseBookOpenCocos(undefined, openRequest(2))).toEqual({ data: { result: 1 } });
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: SUCCESS } });
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(2))).toEqual({ data: { result: SUCCESS } });
   expect(containers.containerBootstrap).toHaveBeenCalledTimes(1);
   expect(containers.containerUpdate).toHaveBeenLastCalledWith('COCOS', openRequest(2));
-  expect(await book.exerciseBookOpenCocos(undefined, openRequest(2, 5))).toEqual({ data: { result: 3 } });
-  expect(await book.exerciseBookChangeTid(undefined, { type: 2, tid: 1 })).toBe(true);
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(2, 5))).toEqual({ data: { result: FAIL } });
+  expect(await book.exerciseBookChangeTid(undefined, { type: EXAMPAPER, tid: 1 })).toBe(true);
   expect(downloads).toEqual([['e1.zip'], ['q1.zip', 'q2.zip']]);
 });
 
 test('a page that practises single questions gets each when it turns to it, and parks the game in between', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, { data: { type: 1, data: [] } });
+  await book.exerciseBookSourceList(undefined, { data: { type: SINGLE, data: [] } });
   for (const tid of [1, 2]) {
-    expect(await book.exerciseBookChangeTid(undefined, { type: 1, tid, data: question(tid) })).toBe(true);
-    expect(await book.exerciseBookOpenCocos(undefined, openRequest(tid))).toEqual({ data: { result: 1 } });
+    expect(await book.exerciseBookChangeTid(undefined, { type: SINGLE, tid, data: question(tid) })).toBe(
+      true,
+    );
+    expect(await book.exerciseBookOpenCocos(undefined, openRequest(tid))).toEqual({
+      data: { result: SUCCESS },
+    });
     expect(await book.exerciseBookCocosReset(undefined, true)).toBe(true);
   }
   expect(downloads).toEqual([['e1.zip'], ['q1.zip'], ['q2.zip']]);
@@ -95,27 +106,29 @@ test('a question cannot open after a failed download, but opens once that was re
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   downloadResult = false;
   expect(await book.exerciseBookSourceList(undefined, paperRequest(1))).toBe(false);
-  expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: 2 } });
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({
+    data: { result: SOURCEERROR },
+  });
   downloadResult = true;
   expect(await book.exerciseBookSourceList(undefined, paperRequest(1))).toBe(true);
-  expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: 1 } });
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: SUCCESS } });
 });
 
 test('a package that fails after its exercise was closed does not affect the next exercise', async () => {
   const bundle: ListedPackage = { sourceType: 20, url: 'u', digest: 'sounds' };
-  const withSounds = (tid: number) => ({ data: { type: 2, data: [{ ...question(tid), bundle }] } });
+  const withSounds = (tid: number) => ({ data: { type: EXAMPAPER, data: [{ ...question(tid), bundle }] } });
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  let fail = (_: boolean) => {};
-  downloadResult = new Promise(resolve => (fail = resolve));
+  let finishDownload = (_: boolean) => {};
+  downloadResult = new Promise(resolve => (finishDownload = resolve));
   const abandonedDownload = book.exerciseBookSourceList(undefined, withSounds(1));
   await vi.waitFor(() => expect(downloads).toHaveLength(2));
   await book.closeAllExerciseBook();
   downloadResult = true;
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookSourceList(undefined, withSounds(2));
-  fail(false);
+  finishDownload(false);
   expect(await abandonedDownload).toBe(false);
-  expect(await book.exerciseBookOpenCocos(undefined, openRequest(2))).toEqual({ data: { result: 1 } });
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(2))).toEqual({ data: { result: SUCCESS } });
 });
 
 test('the later of two questions that are opened while the game starts is shown', async () => {
@@ -142,7 +155,7 @@ test('a practice that is left while its packages come does not close the game of
   downloadResult = true;
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookSourceList(undefined, paperRequest(1));
-  expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: 1 } });
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: SUCCESS } });
   await closing;
   expect(containers.containerClose).not.toHaveBeenCalled();
 });
@@ -151,15 +164,15 @@ test('a practice that is left while its game starts does not stop the downloads 
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookSourceList(undefined, paperRequest(1));
   // The start fails when the container is removed.
-  const removed = () =>
+  const failWhenRemoved = () =>
     new Promise<boolean>(fail => containers.unregisterContainer.mockImplementationOnce(() => fail(false)));
-  containers.containerBootstrap.mockImplementationOnce(removed);
+  containers.containerBootstrap.mockImplementationOnce(failWhenRemoved);
   const opening = book.exerciseBookOpenCocos(undefined, openRequest(1));
   await vi.waitFor(() => expect(containers.containerBootstrap).toHaveBeenCalled());
   void book.exerciseBookCloseCocos();
   void book.exerciseBookProgramList(undefined, { data: [engine] });
   expect(await book.exerciseBookSourceList(undefined, paperRequest(2))).toBe(true);
-  expect(await opening).toEqual({ data: { result: 3 } });
+  expect(await opening).toEqual({ data: { result: FAIL } });
 });
 
 test('a game that is still starting when the student leaves is parked, and shows no question', async () => {
@@ -179,10 +192,10 @@ test('an exercise that is opened while the last game is still closing starts a n
   await book.exerciseBookOpenCocos(undefined, openRequest(1));
   let finishClosing = (_: true) => {};
   containers.containerClose.mockReturnValueOnce(new Promise(resolve => (finishClosing = resolve)));
-  const closed = book.closeAllExerciseBook();
-  const fetched = book.exerciseBookProgramList(undefined, { data: [engine] });
+  const closing = book.closeAllExerciseBook();
+  const fetching = book.exerciseBookProgramList(undefined, { data: [engine] });
   setTimeout(() => finishClosing(true));
-  await Promise.all([closed, fetched]);
+  await Promise.all([closing, fetching]);
   expect(containers.registerContainer).toHaveBeenCalledTimes(2);
 });
 
@@ -192,33 +205,37 @@ test('a package list with another game engine ends the exercise, and tells the p
   await vi.waitFor(() => expect(events.emitTo).toHaveBeenCalledWith('*', 'EXIT_ALL_BIZ'));
 });
 
-test.each<[item: object, unzipped: string | undefined]>([
-  [{ sourceType: 20, digest: 'a' }, join(root, 'HD') + sep],
-  [{ sourceType: '2', digest: 'a', tid: 9 }, join(root, 'H5SOURCE', '9')],
-  [{ sourceType: 352, md5: 'a' }, join(root, '352_a')],
+test.each<[item: object, unzipPath: string | undefined]>([
+  [{ sourceType: 20, digest: 'a' }, join(bookPath, 'HD') + sep],
+  [{ sourceType: '2', digest: 'a', tid: 9 }, join(bookPath, 'H5SOURCE', '9')],
+  [{ sourceType: 352, md5: 'a' }, join(bookPath, '352_a')],
   [{ sourceType: 81, digest: 'a' }, undefined],
   [{ sourceType: 2, digest: 'a', tid: '../../..' }, ''],
   [{ sourceType: 352, digest: '../a' }, ''],
-])('the package %j is unpacked into %s', (item, unzipped) => {
-  const { config } = new ExerciseBusinessCocosDispatch(root, containers);
-  const [formatted] = beforeClassSourceManager._formatSourceData([item as ListedPackage], 'exercise', config);
-  expect(formatted?.targetUnzipPath).toBe(unzipped);
+])('the package %j is unpacked into %s', (item, unzipPath) => {
+  const { config } = new ExerciseBusinessCocosDispatch(bookPath, containers);
+  const [placedPackage] = beforeClassSourceManager._formatSourceData(
+    [item as ListedPackage],
+    'exercise',
+    config,
+  );
+  expect(placedPackage?.targetUnzipPath).toBe(unzipPath);
 });
 
 test('queued tasks run one after the other, a late one no longer blocks, and dropped ones resolve to false', async () => {
   vi.useFakeTimers();
   const queue = new DispatchQueueManager({ timeout: 20 });
-  const ends: ((value: boolean) => void)[] = [];
+  const finishers: ((value: boolean) => void)[] = [];
   const add = (type: string) =>
-    queue.addTask({ type, execute: () => new Promise<boolean>(resolve => ends.push(resolve)) });
+    queue.addTask({ type, execute: () => new Promise<boolean>(resolve => finishers.push(resolve)) });
   const [first, second, third] = [add('a'), add('b'), add('c')];
-  expect([ends.length, queue.getQueueLength()]).toEqual([1, 3]);
+  expect([finishers.length, queue.getQueueLength()]).toEqual([1, 3]);
   await vi.advanceTimersByTimeAsync(20);
-  expect(ends).toHaveLength(2);
+  expect(finishers).toHaveLength(2);
   queue.clear();
   expect(await third).toBe(false);
-  ends[0]!(true);
-  ends[1]!(false);
+  finishers[0]!(true);
+  finishers[1]!(false);
   expect(await Promise.all([first, second])).toEqual([true, false]);
   expect(queue.getFailedBusinessTasks()).toEqual(['b']);
   vi.useRealTimers();
@@ -231,12 +248,12 @@ test('a queue without autostart waits, then tells how its tasks have ended', asy
     onSuccess: (id: string) => outcomes.push(id.split('_')[0]),
     onError: (id: string, error: unknown) => outcomes.push([id.split('_')[0], error]),
   };
-  const empty = queue.addTask({ type: 'empty', execute: async () => false, ...listeners });
-  const broken = queue.addTask({ type: 'broken', execute: () => Promise.reject('why'), ...listeners });
+  const emptyTask = queue.addTask({ type: 'empty', execute: async () => false, ...listeners });
+  const brokenTask = queue.addTask({ type: 'broken', execute: () => Promise.reject('why'), ...listeners });
   expect(queue.stats).toMatchObject({ totalTasks: 2, pendingTasks: 2, executionTimes: [] });
   queue.start();
-  expect(await empty).toBe(false);
-  await expect(broken).rejects.toBe('why');
+  expect(await emptyTask).toBe(false);
+  await expect(brokenTask).rejects.toBe('why');
   expect(outcomes).toEqual(['empty', ['broken', 'why']]);
   expect(queue.stats).toMatchObject({ completedTasks: 1, failedTasks: 1, pendingTasks: 0 });
   expect(queue.hasFailedBusinessTasks()).toBe(true);

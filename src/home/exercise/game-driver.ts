@@ -41,12 +41,12 @@ export class ExerciseBusinessCocosDispatch {
   private closing: Promise<unknown> = Promise.resolve();
 
   constructor(
-    root: string,
+    bookPath: string,
     private readonly containers: Containers,
   ) {
     this.config = {
-      hdSourcePath: join(root, 'HD') + sep,
-      h5ResourcePath: join(root, 'H5SOURCE'),
+      hdSourcePath: join(bookPath, 'HD') + sep,
+      h5ResourcePath: join(bookPath, 'H5SOURCE'),
       containerName: CONTAINER_NAME,
     };
   }
@@ -138,9 +138,9 @@ export class ExerciseBusinessCocosDispatch {
   }
 
   closeCocos(): Promise<true> {
-    const closed = this.close();
-    this.closing = closed;
-    return closed;
+    const closing = this.close();
+    this.closing = closing;
+    return closing;
   }
 
   private async close(): Promise<true> {

@@ -58,8 +58,8 @@ export class HomeContainerWindow implements HostWindowAdaptor {
 
   private async addBrowserView(options: ContainerLoadOptions): Promise<BVInstance> {
     const { name, width, height } = options;
-    const window = this.views.getHostBounds();
-    const size = { width: width || window.width, height: height || window.height };
+    const windowBounds = this.views.getHostBounds();
+    const size = { width: width || windowBounds.width, height: height || windowBounds.height };
     const bounds = { ...BVInitBounds, ...size, transparent: true };
     const view = await this.views.createBrowserView(
       { ...baseSafeConfig, plugins: true, isolation: true, bridge: bridgeScript('beforeClassBV') },
@@ -73,7 +73,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
   }
 
   private async loadUrl(view: BVInstance, { url, urlSearch }: ContainerLoadOptions): Promise<void> {
-    const query = orderedQuery(urlSearch?.query);
+    const query = orderQuery(urlSearch?.query);
     try {
       await view.loadURL(`${url}?${new URLSearchParams(query)}`, { query });
     } catch (error) {
@@ -109,7 +109,7 @@ async function addBackground({ view }: BVInstance): Promise<void> {
   if (!view.isDestroyed) view.setBackgroundColor('white');
 }
 
-function orderedQuery(query: Record<string, unknown> = {}): Record<string, string> {
+function orderQuery(query: Record<string, unknown> = {}): Record<string, string> {
   const parameters: Record<string, unknown> = { ...query, isCloseFileProtocol: 0 };
   const names = [...LEADING_PARAMETERS.filter(name => name in parameters), ...Object.keys(parameters)];
   return Object.fromEntries(names.map(name => [name, String(parameters[name])]));

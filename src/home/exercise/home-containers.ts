@@ -34,7 +34,7 @@ type Data = Record<string, unknown>;
 const toWholeSecond = (time: number) => time - (time % 1000);
 
 export class BeforeClassContainerManager {
-  private readonly register = new ContainerRegister();
+  private readonly registry = new ContainerRegister();
   private readonly dispatcher = new ContainerDispatcher({
     retries: CONTAINER_RETRY_MAX,
     restartsCourse: true,
@@ -47,21 +47,21 @@ export class BeforeClassContainerManager {
   }
 
   bootstrap(): void {
-    this.register.reset();
-    this.dispatcher._bootstrap(this.register);
+    this.registry.reset();
+    this.dispatcher._bootstrap(this.registry);
   }
 
   registerContainer(packages: readonly HomePackage[]): Promise<void> {
-    return this.register.registerContainerConfig(packages.map(item => this.configOf(item)));
+    return this.registry.registerContainerConfig(packages.map(item => this.configOf(item)));
   }
 
   hasRegisteredContainer(name: string): boolean {
-    return this.register.hasRegistered(name);
+    return this.registry.hasRegistered(name);
   }
 
   /** The containers with the ids of their views' pages. A container that has not started has none. */
   queryNowActiveContainer(): { id: number | undefined; name: string; isCocos: boolean }[] {
-    return this.register.containerList.map(({ viewInstanceID, containerName, sourceType }) => ({
+    return this.registry.containerList.map(({ viewInstanceID, containerName, sourceType }) => ({
       id: viewInstanceID,
       name: containerName,
       isCocos: isCocos(sourceType),
@@ -74,8 +74,8 @@ export class BeforeClassContainerManager {
 
   /** Removes a container, also one that is still starting: its page could not report its progress any more. */
   unregisterContainer(name: string): void {
-    this.register.queryContainerByName(name)?.abandon('容器已注销');
-    this.register.unRegisterContainer(name);
+    this.registry.queryContainerByName(name)?.abandon('容器已注销');
+    this.registry.unRegisterContainer(name);
   }
 
   /** False also when the page of its view has died, or the view was closed. */
@@ -85,7 +85,7 @@ export class BeforeClassContainerManager {
 
   /** A start that fails is not tried again: the page that has asked can do so. */
   async containerBootstrap(name: string): Promise<boolean> {
-    const config = this.register.queryContainerRegisterConfig(name);
+    const config = this.registry.queryContainerRegisterConfig(name);
     if (!config) throw new Error(`container ${name} is not registered`);
     BeforeClassLog.info(`containerBootstrap name=${name}`);
     const statuses = await this.dispatcher._initPermanentContainer([config], BEFORECLASS_CONTAINER_RETRY_MAX);
@@ -120,19 +120,19 @@ export class BeforeClassContainerManager {
   }
 
   containerBackend(name: string): Promise<boolean> {
-    return this.withView('containerBackend', name, id => this.views.setBackendBV(id));
+    return this.moveView('containerBackend', name, id => this.views.setBackendBV(id));
   }
 
   containerFront(name: string): Promise<boolean> {
-    return this.withView('containerFront', name, id => this.views.setFrontBV(id));
+    return this.moveView('containerFront', name, id => this.views.setFrontBV(id));
   }
 
-  private async withView(
+  private async moveView(
     label: string,
     name: string,
     move: (id: number) => boolean | Promise<boolean>,
   ): Promise<boolean> {
-    const id = this.register.queryContainerByName(name)?.viewInstanceID;
+    const id = this.registry.queryContainerByName(name)?.viewInstanceID;
     if (id === undefined) {
       BeforeClassLog.error(`${label} container not found`);
       return true;

@@ -9,13 +9,13 @@ import { beforeClassSourceManager } from './exercise-sources';
 import { ExerciseBusinessCocosDispatch } from './game-driver';
 import { BeforeClassContainerManager } from './home-containers';
 
-const root = join(APP_USER_LOCAL_LECTURE_PATH, BOOK_FOLDER);
+const bookPath = join(APP_USER_LOCAL_LECTURE_PATH, BOOK_FOLDER);
 
 export const beforeClassContainerManager = new BeforeClassContainerManager(beforeClassBvManager);
 
 export const exerciseBusiness = new ExerciseBusiness({
   sources: beforeClassSourceManager,
-  game: new ExerciseBusinessCocosDispatch(root, beforeClassContainerManager),
+  game: new ExerciseBusinessCocosDispatch(bookPath, beforeClassContainerManager),
   events: beforeClassBvManager.events,
 });
 
@@ -27,5 +27,5 @@ export async function startExerciseBook({ page }: Window): Promise<void> {
   page.on('did-navigate', close);
   page.on('process-gone', close);
   // Each run of the client unpacks its packages afresh; the zips stay.
-  await beforeClassSourceManager.clearLecturePathCache(root);
+  await beforeClassSourceManager.clearLecturePathCache(bookPath);
 }

@@ -81,7 +81,7 @@ export class BVPool {
 export class BeforeClassBvManager {
   readonly events = new MainEventsCenter();
   /** `uncovered`: a game has given way to the home page. */
-  readonly games = new Events<{ uncovered: [] }>();
+  readonly gameEvents = new Events<{ uncovered: [] }>();
   bvPoolManager = new BVPool(this.events);
   /** The home window. */
   bw: Window | null = null;
@@ -239,14 +239,14 @@ export class BeforeClassBvManager {
       return false;
     }
     if (!view) throw new Error(`there is no view ${idOrName}`);
-    const [front, next = 0] = this.bvPoolManager.getBVOrder();
+    const [frontId, nextId = 0] = this.bvPoolManager.getBVOrder();
     BvmLog.info(
       `[课前_BV] setBackendBV，idOrName=${idOrName} fid=${view.id} nowOrde=${this.bvPoolManager.getBVOrder()}`,
     );
     view.codeTypeSizeHandler(false);
     this.emitUncovered(view);
-    if (view.id !== front) return true;
-    this.setFrontBV(next);
+    if (view.id !== frontId) return true;
+    this.setFrontBV(nextId);
     BvmLog.info(`[课前_BV] newOrder=${this.bvPoolManager.getBVOrder().join('_')}`);
     return true;
   }
@@ -257,7 +257,7 @@ export class BeforeClassBvManager {
   }
 
   private emitUncovered({ isCodeType }: BVInstance): void {
-    if (isCodeType && !this.isCovered) this.games.emit('uncovered');
+    if (isCodeType && !this.isCovered) this.gameEvents.emit('uncovered');
   }
 
   getHostBounds(): Rectangle {

@@ -137,14 +137,14 @@ export class BVInstance {
       BvmLog.info(`[课前_BV] 加载 url=${address}`);
       return this.page.loadURL(address);
     }
-    const [file = ''] = url.split('?');
-    BvmLog.info(`[课前_BV] 加载 url=${file} opt=${JSON.stringify(options)}`);
-    await loadLocalPage(this.page, file, options);
+    const [filePath = ''] = url.split('?');
+    BvmLog.info(`[课前_BV] 加载 url=${filePath} opt=${JSON.stringify(options)}`);
+    await loadLocalPage(this.page, filePath, options);
     // A file that doesn't exist comes as an empty page, which would cover the home page for good. A game's file has been
     // looked for, and its page may be too busy to answer.
     if (this.isCodeType || !(await evaluateInPage(this.page, IS_ERROR_RESPONSE))) return;
     this.hasFailed = true;
-    throw new Error(`there is no page ${file}`);
+    throw new Error(`there is no page ${filePath}`);
   }
 
   async update({ bounds, url }: { bounds?: Rectangle; url?: string }): Promise<void> {
@@ -303,9 +303,9 @@ function firstBounds(requestedPlace: Partial<Rectangle>, window: Window): Rectan
 function mergeQuery(address: string, query: Record<string, string>): string {
   const url = new URL(address);
   const parseQuery = (text: string) => new URLSearchParams(text.replaceAll('%', '%25'));
-  const merged = parseQuery(url.search);
-  for (const [name, value] of parseQuery(String(new URLSearchParams(query)))) merged.set(name, value);
-  merged.sort();
-  url.search = String(merged).replaceAll('%25', '%');
+  const mergedQuery = parseQuery(url.search);
+  for (const [name, value] of parseQuery(String(new URLSearchParams(query)))) mergedQuery.set(name, value);
+  mergedQuery.sort();
+  url.search = String(mergedQuery).replaceAll('%25', '%');
   return url.href;
 }

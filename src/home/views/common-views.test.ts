@@ -11,36 +11,36 @@ import { CommonBVBIZ } from './common-views';
 
 vi.mock('../../monitoring/senders/apm');
 
-const HOME = `${runtimeConfig.appHost}/student/home`;
+const HOME_URL = `${runtimeConfig.appHost}/student/home`;
 
 let manager: BeforeClassBvManager;
-let home: Client;
+let home: ConnectedPage;
 
-interface Client {
+interface ConnectedPage {
   views: ReturnType<typeof createBeforeClassViews>;
   page: PluginPage;
-  activated: unknown[];
+  closeNotices: unknown[];
 }
 
 /** A page with its host object, as its bridge script makes it. */
-function clientOf(page: FakePage): Client {
+function connectPage(page: FakePage): ConnectedPage {
   const port = connectPort(page);
   const views = createBeforeClassViews(port);
   const pluginPage: PluginPage = { location: { href: page.url }, parent: undefined };
   pluginPage.parent = pluginPage;
   relayPluginActions(views._event, port, pluginPage);
-  const activated: unknown[] = [];
-  views.afterTopBVClose(details => activated.push(details));
-  return { views, page: pluginPage, activated };
+  const closeNotices: unknown[] = [];
+  views.afterTopBVClose(details => closeNotices.push(details));
+  return { views, page: pluginPage, closeNotices };
 }
 
 /** A page over the home page, which has asked for it. */
-async function open(name: string): Promise<Client & { id: number }> {
-  const { id } = await home.views.loadURLByCommonBV(`${HOME}/${name}`);
-  return { id, ...clientOf(created.views.at(-1)!.page) };
+async function openPage(name: string): Promise<ConnectedPage & { id: number }> {
+  const { id } = await home.views.loadURLByCommonBV(`${HOME_URL}/${name}`);
+  return { id, ...connectPage(created.views.at(-1)!.page) };
 }
 
-const settled = () => new Promise(resolve => setTimeout(resolve, 5));
+const settle = () => new Promise(resolve => setTimeout(resolve, 5));
 const openIds = () => manager.getAllBVs().map(({ id }) => id);
 
 beforeEach(async () => {
@@ -49,54 +49,54 @@ beforeEach(async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
   studentAppConfig._bootstrap();
   const window = new FakeWindow({ width: 1280, height: 800 });
-  window.page.url = HOME;
+  window.page.url = HOME_URL;
   manager = new BeforeClassBvManager();
   await manager.bootstrap(window);
   new CommonBVBIZ(manager, () => true).bootstrap();
-  home = clientOf(window.page);
+  home = connectPage(window.page);
 });
 
 test('closing the page on top tells the one below; the last one tells the home page', async () => {
-  const [a, b] = [await open('a'), await open('b')];
+  const [a, b] = [await openPage('a'), await openPage('b')];
   await home.views.closeTopBV();
-  await settled();
+  await settle();
   expect(openIds()).toEqual([a.id]);
-  expect([a.activated, home.activated]).toEqual([[[]], []]);
+  expect([a.closeNotices, home.closeNotices]).toEqual([[[]], []]);
   await b.views.closeTopBV();
   await home.views.closeTopBV();
-  await settled();
-  expect(home.activated).toEqual([[]]);
+  await settle();
+  expect(home.closeNotices).toEqual([[]]);
 });
 
-test.each<[args: number[], left: string[], told: string]>([
+test.each<[args: number[], remaining: string[], notifiedPage: string]>([
   [[], ['game'], 'home'],
   [[1, 1], ['a', 'c', 'game'], 'a'],
   [[0, 2], ['a', 'game'], 'a'],
   [[2, 5], ['b', 'c', 'game'], 'home'],
 ])('closeBV(%j) leaves %j open, keeps games, and tells %s', async (args, remaining, notifiedPage) => {
-  const pages: Record<string, { id: number; activated: unknown[] }> = { home: { id: 0, ...home } };
-  for (const name of ['a', 'b', 'c']) pages[name] = await open(name);
+  const pages: Record<string, { id: number; closeNotices: unknown[] }> = { home: { id: 0, ...home } };
+  for (const name of ['a', 'b', 'c']) pages[name] = await openPage(name);
   const game = await manager.createBrowserView({}, { type: 'CODE_BV', alias: 'COCOS' });
-  pages.game = { id: game!.id, activated: [] };
+  pages.game = { id: game!.id, closeNotices: [] };
   home.views.closeBV(...args);
-  await settled();
+  await settle();
   expect(openIds()).toEqual(remaining.map(name => pages[name]!.id));
-  expect(pages[notifiedPage]!.activated).toEqual([null]);
+  expect(pages[notifiedPage]!.closeNotices).toEqual([null]);
 });
 
 test('triggerTopBVClose does not close a page that has called beforeTopBVClose, but asks it', async () => {
-  const { id, views } = await open('form');
+  const { id, views } = await openPage('form');
   const onClose = vi.fn();
   vi.stubGlobal('postMessage', () => {});
   expect(await home.views.triggerTopBVClose()).toEqual({ hasNext: false });
-  const again = await open('form');
-  again.views.beforeTopBVClose(onClose);
-  await settled();
+  const secondForm = await openPage('form');
+  secondForm.views.beforeTopBVClose(onClose);
+  await settle();
   expect(await home.views.triggerTopBVClose()).toEqual({ hasNext: true });
   expect(onClose).toHaveBeenCalledTimes(1);
-  expect(openIds()).toEqual([again.id]);
+  expect(openIds()).toEqual([secondForm.id]);
   // A link leads to the next page, which has not called beforeTopBVClose.
-  created.views.at(-1)!.page.emit('did-navigate', `${HOME}/next`);
+  created.views.at(-1)!.page.emit('did-navigate', `${HOME_URL}/next`);
   expect(await home.views.triggerTopBVClose()).toEqual({ hasNext: false });
   expect(await views.closeBVByID(id)).toBeUndefined();
 });
@@ -104,29 +104,29 @@ test('triggerTopBVClose does not close a page that has called beforeTopBVClose, 
 test('a view that a game has opened closes with it, and one that a service page has opened stays', async () => {
   const game = (await manager.createBrowserView({}, { type: 'CODE_BV', alias: 'COCOS' }))!;
   const page = Object.assign(game.page as FakePage, { url: 'file:///packages/game/index.html' });
-  await clientOf(page).views.loadURLByCommonBV('https://stranger.example/');
-  const shop = await open('shop');
-  const { id } = await shop.views.loadURLByCommonBV(`${HOME}/pen`);
+  await connectPage(page).views.loadURLByCommonBV('https://stranger.example/');
+  const shop = await openPage('shop');
+  const { id } = await shop.views.loadURLByCommonBV(`${HOME_URL}/pen`);
   await manager.destroyBrowserView(game.id);
   await manager.destroyBrowserView(shop.id);
-  await settled();
+  await settle();
   expect(openIds()).toEqual([id]);
 });
 
 test('a page learns who the student is, reloads the page on top, and closes one by its id', async () => {
   appState.setState(STATE.USER.UID, '21');
-  const [a, b] = [await open('a'), await open('b')];
+  const [a, b] = [await openPage('a'), await openPage('b')];
   const reload = vi.spyOn(manager.findById(b.id)!.page, 'reload');
   expect(await a.views.getUserinfo()).toEqual({ uid: '21' });
   a.views.reloadTopBV();
-  await settled();
+  await settle();
   expect(reload).toHaveBeenCalledOnce();
   await home.views.closeBVByID(a.id);
   expect(openIds()).toEqual([b.id]);
 });
 
 test('loadURLByCommonBV accepts null as the place of the view', async () => {
-  expect(await home.views.loadURLByCommonBV(`${HOME}/a`, null as never)).toMatchObject({ errNo: 0 });
+  expect(await home.views.loadURLByCommonBV(`${HOME_URL}/a`, null as never)).toMatchObject({ errNo: 0 });
 });
 
 test.each([
@@ -139,15 +139,15 @@ test.each([
       page.emit('did-fail-load', { code: -102, description: '', url: '', isMainFrame: true }),
   ],
 ])('a page that %s takes no other with it', async (_what, errMsg, failPage) => {
-  const [a, b] = [await open('a'), await open('b')];
+  const [a, b] = [await openPage('a'), await openPage('b')];
   failPage(manager.findById(a.id)!.page as FakePage);
-  await settled();
+  await settle();
   expect(openIds()).toEqual([b.id]);
-  expect(home.activated).toEqual([]);
+  expect(home.closeNotices).toEqual([]);
   failPage(manager.findById(b.id)!.page as FakePage);
-  await settled();
+  await settle();
   const details = [expect.objectContaining({ id: b.id }), null, [{ errNo: 1, errMsg }]];
-  expect(home.activated).toEqual([details]);
+  expect(home.closeNotices).toEqual([details]);
 });
 
 test.each(['www.shop.example/pens', 'https://no host/'])(
@@ -163,35 +163,35 @@ test.each(['www.shop.example/pens', 'https://no host/'])(
 
 test('a view whose first load was replaced by another one is closed if that one fails', async () => {
   vi.spyOn(FakePage.prototype, 'loadURL').mockRejectedValueOnce(new Error('ERR_ABORTED'));
-  await open('a');
+  await openPage('a');
   expect(openIds()).toHaveLength(1);
   const failure = { code: -102, description: '', url: '', isMainFrame: true };
   (manager.getAllBVs()[0]!.page as FakePage).emit('did-fail-load', failure);
-  await settled();
+  await settle();
   expect(openIds()).toEqual([]);
 });
 
 test('two views that ask the home page at the same time each get their own answer', async () => {
-  const pages: Client[] = [await open('a'), await open('b')];
-  const { page: second } = created.views.at(-1)!;
-  second.url = `${HOME}/next`;
-  pages[1] = clientOf(second);
+  const pages: ConnectedPage[] = [await openPage('a'), await openPage('b')];
+  const { page: secondPage } = created.views.at(-1)!;
+  secondPage.url = `${HOME_URL}/next`;
+  pages[1] = connectPage(secondPage);
   const replies: ((data: unknown) => void)[] = [];
   home.page.h5PluginAction = (_action, _params, reply) => replies.push(reply!);
   const answers = pages.map(() => vi.fn());
   for (const [index, { page }] of pages.entries())
     page.h5PluginAction!('pay', { at: index }, answers[index]!);
-  await settled();
+  await settle();
   replies[1]!('second');
   replies[0]!('first');
-  await settled();
+  await settle();
   expect(answers.map(({ mock }) => mock.calls)).toEqual([[['first']], [['second']]]);
 });
 
 test('a page handles actions of other pages but not its own, until it removes its listener', async () => {
-  const shop = await open('shop');
+  const shop = await openPage('shop');
   vi.stubGlobal('location', { href: created.views.at(-1)!.page.url });
-  const { page: asking } = await open('book');
+  const { page: askingPage } = await openPage('book');
   const onAction = vi.fn();
   const id = shop.views.onTransferAction(['pay'], (action, params, reply) => {
     onAction(action, params);
@@ -200,9 +200,9 @@ test('a page handles actions of other pages but not its own, until it removes it
   const answer = vi.fn();
   const askAll = async () => {
     shop.page.h5PluginAction!('pay', { by: 'shop' }, answer);
-    asking.h5PluginAction!('sing', {}, answer);
-    asking.h5PluginAction!('pay', { by: 'book' }, answer);
-    await settled();
+    askingPage.h5PluginAction!('sing', {}, answer);
+    askingPage.h5PluginAction!('pay', { by: 'book' }, answer);
+    await settle();
   };
   await askAll();
   shop.views.removeTransferActionListener(id);
@@ -212,26 +212,26 @@ test('a page handles actions of other pages but not its own, until it removes it
 });
 
 test('a message reaches every page, its sender too, until a page stops listening', async () => {
-  const toWindow = vi.fn();
-  vi.stubGlobal('postMessage', toWindow);
-  const pages = [home, await open('a'), await open('b')];
+  const postMessage = vi.fn();
+  vi.stubGlobal('postMessage', postMessage);
+  const pages = [home, await openPage('a'), await openPage('b')];
   const listeners = pages.map(() => vi.fn());
   const ids = pages.map(({ views }, index) => views.onMessage(listeners[index]!));
   // The same function once more: it goes on listening under its first id.
   home.views.removeMessageListener(home.views.onMessage(listeners[0]!));
   pages[1]!.views.passMessage({ action: 'sold' });
-  await settled();
+  await settle();
   // Also as a message to each of their windows.
-  expect(toWindow.mock.calls).toEqual(pages.map(() => [{ action: 'sold' }, '*']));
+  expect(postMessage.mock.calls).toEqual(pages.map(() => [{ action: 'sold' }, '*']));
   pages[2]!.views.removeMessageListener(ids[2]!);
   pages[1]!.views.passMessage({ action: 'gone' });
-  await settled();
+  await settle();
   const [sold, gone] = [[{ action: 'sold' }], [{ action: 'gone' }]];
   expect(listeners.map(({ mock }) => mock.calls)).toEqual([[sold, gone], [sold, gone], [sold]]);
 });
 
 test('invokeTo calls the handler that is meant for its caller, and reports errors and missing handlers', async () => {
-  const { views } = await open('shop');
+  const { views } = await openPage('shop');
   const name = manager.getAllBVs()[0]!.name;
   const ask = (event: string, ...args: unknown[]) => home.views._event.invokeTo(name, event, ...args);
   views._event.handle('MAIN_WINDOW', 'price', (thing: string) => `${thing}: 5`);

@@ -64,37 +64,45 @@ export class MainEventsCenter extends EventsCenter {
 
   /** Takes a page's event or question; only pages with a name take part. */
   private async receive(page: Page, record: EventsCenterRecord): Promise<unknown> {
-    const from = this.pool.getName(page.id);
-    if (from === undefined || !record) return undefined;
+    const fromName = this.pool.getName(page.id);
+    if (fromName === undefined || !record) return undefined;
     const { type = 'NORMAL', eventName } = record;
     const payload = Array.isArray(record.payload) ? record.payload : [];
-    if (type !== 'NORMAL') return this.invokeTargets(from, { ...record, payload });
-    for (const target of this.targetsOf(record.toName)) {
-      if (target === MAIN) for (const event of listOf(eventName)) this.deliver(from, event, payload);
-      else this.push(target, from, eventName, payload);
+    if (type !== 'NORMAL') return this.invokeTargets(fromName, { ...record, payload });
+    for (const targetName of this.targetNamesOf(record.toName)) {
+      if (targetName === MAIN) for (const event of listOf(eventName)) this.deliver(fromName, event, payload);
+      else this.push(targetName, fromName, eventName, payload);
     }
     return undefined;
   }
 
-  private targetsOf(toName: Names): string[] {
+  private targetNamesOf(toName: Names): string[] {
     return toName === ALL ? [MAIN, ...this.pool.getAllNames()] : listOf(toName);
   }
 
-  private push(target: string, from: string, eventName: Names, payload: unknown[]): void {
-    const push: EventsCenterPush = { fromName: from === target ? SELF : from, eventName, payload };
-    this.pool.get(target)?.send(EVENTS_CENTER, { type: 'NORMAL', ...push });
+  private push(targetName: string, fromName: string, eventName: Names, payload: unknown[]): void {
+    const push: EventsCenterPush = {
+      fromName: fromName === targetName ? SELF : fromName,
+      eventName,
+      payload,
+    };
+    this.pool.get(targetName)?.send(EVENTS_CENTER, { type: 'NORMAL', ...push });
   }
 
   private async invokeTargets(
-    from: string,
+    fromName: string,
     { toName, eventName, payload, timeout }: Invocation,
   ): Promise<unknown> {
     const events = listOf(eventName);
     const results = await Promise.all(
-      this.targetsOf(toName).map(target =>
-        target === MAIN
-          ? this.invokeHere(from, events, payload)
-          : this.invokePage(target, { fromName: from === target ? SELF : from, eventName, payload }, timeout),
+      this.targetNamesOf(toName).map(targetName =>
+        targetName === MAIN
+          ? this.invokeHere(fromName, events, payload)
+          : this.invokePage(
+              targetName,
+              { fromName: fromName === targetName ? SELF : fromName, eventName, payload },
+              timeout,
+            ),
       ),
     );
     const isOneEvent = !Array.isArray(eventName);
@@ -103,13 +111,13 @@ export class MainEventsCenter extends EventsCenter {
     return isOneTarget ? resultOf(results[0]!) : results.map(resultOf);
   }
 
-  private invokeHere(from: string, events: string[], payload: unknown[]): Promise<unknown[]> {
-    const source = from === MAIN ? SELF : from;
+  private invokeHere(fromName: string, events: string[], payload: unknown[]): Promise<unknown[]> {
+    const sourceName = fromName === MAIN ? SELF : fromName;
     return Promise.all(
       events.map(async event => {
         const senderHandler = this.senderHandlers.get(event);
-        if (senderHandler) return senderHandler(this.pool.get(from), ...payload);
-        const handler = this.handlerOf(source, event);
+        if (senderHandler) return senderHandler(this.pool.get(fromName), ...payload);
+        const handler = this.handlerOf(sourceName, event);
         if (!handler) throw new Error(noHandlerMessage(event));
         return handler(...payload);
       }),
@@ -117,8 +125,12 @@ export class MainEventsCenter extends EventsCenter {
   }
 
   /** Asks a page. When there is no page of that name, the answer is empty and comes at once. */
-  private invokePage(target: string, push: EventsCenterPush, limit = ANSWER_LIMIT_MS): Promise<unknown[]> {
-    const page = this.pool.get(target);
+  private invokePage(
+    targetName: string,
+    push: EventsCenterPush,
+    limitMs = ANSWER_LIMIT_MS,
+  ): Promise<unknown[]> {
+    const page = this.pool.get(targetName);
     if (!page) return Promise.resolve([]);
     const handlerName = keyOf(EVENTS_CENTER, randomUUID());
     return new Promise((resolve, reject) => {
@@ -130,8 +142,8 @@ export class MainEventsCenter extends EventsCenter {
       const fail = (code: number, message: string) =>
         finish(() => reject(Object.assign(new Error(message), { code })));
       const timer = setTimeout(
-        () => fail(408, `Listen to the response of window ${target} timeout`),
-        Math.min(Number(limit) || ANSWER_LIMIT_MS, 60_000),
+        () => fail(408, `Listen to the response of window ${targetName} timeout`),
+        Math.min(Number(limitMs) || ANSWER_LIMIT_MS, 60_000),
       );
       const stopListening = messages.handle(handlerName, (event, reply: EventsCenterReply) => {
         if (event.page !== page) throw new Error(`nobody answers "${handlerName}"`);

@@ -68,9 +68,9 @@ test('a view is hidden when its page fails to load, and shown when it has loaded
     page.emit('dom-ready');
     return created.views[0]!.isVisible();
   };
-  const refused = -102;
-  const replacedByNext = -3;
-  expect([refused, 0, refused, replacedByNext].map(isSeenAfter)).toEqual([false, true, false, true]);
+  const refusedCode = -102;
+  const replacedCode = -3;
+  expect([refusedCode, 0, refusedCode, replacedCode].map(isSeenAfter)).toEqual([false, true, false, true]);
 });
 
 test('setBackendBV moves a view below the next one, and a code view out of the window', async () => {

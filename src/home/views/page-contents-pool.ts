@@ -5,18 +5,18 @@ export class PageContentsPool {
   private readonly pages = new Map<string, Page>();
   /** Names by page id, in the order in which they were added. */
   private readonly names = new Map<number, string>();
-  private readonly unwatch = new Map<number, Unsubscribe>();
+  private readonly unwatchById = new Map<number, Unsubscribe>();
 
   /** Gives a page its name. A page that had the name before loses it. */
   add(name: string, page: Page): void {
     if (this.pages.has(name)) this.remove(name);
     this.pages.set(name, page);
     this.names.set(page.id, name);
-    this.unwatch.get(page.id)?.();
+    this.unwatchById.get(page.id)?.();
     const forget = () => {
       for (const [otherName, otherPage] of this.pages) if (otherPage === page) this.remove(otherName);
     };
-    this.unwatch.set(page.id, page.once('destroyed', forget));
+    this.unwatchById.set(page.id, page.once('destroyed', forget));
   }
 
   get(nameOrId: string | number): Page | undefined {
@@ -41,8 +41,8 @@ export class PageContentsPool {
     const id = typeof nameOrId === 'number' ? nameOrId : this.pages.get(name)?.id;
     if (id !== undefined) {
       this.names.delete(id);
-      this.unwatch.get(id)?.();
-      this.unwatch.delete(id);
+      this.unwatchById.get(id)?.();
+      this.unwatchById.delete(id);
     }
     return this.pages.delete(name);
   }
