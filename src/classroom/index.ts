@@ -105,5 +105,5 @@ export const lectureManager = new LectureManager({
 });
 
 globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, () => {
-  for (const kind of Object.values(preload)) kind._exitClassRoom();
+  for (const classPreload of Object.values(preload)) classPreload._exitClassRoom();
 });

@@ -14,12 +14,12 @@ import { toast } from '../windows/overlays/toast';
 import { appManager, connectClassroom, EV2AppInit, lectureManager } from './index';
 import type { ClassroomUpcalls } from './rooms/upcalls';
 
-const blockers = vi.hoisted(() => ({ active: 0 }));
+const blockers = vi.hoisted(() => ({ activeCount: 0 }));
 vi.mock('../shell', async () => {
   const { fakeShell } = await import('../../test/support/fake-shell');
   const blockDisplaySleep = () => {
-    blockers.active++;
-    return () => void blockers.active--;
+    blockers.activeCount++;
+    return () => void blockers.activeCount--;
   };
   const showErrorBox = vi.fn(async () => {});
   return { ...fakeShell, desktop: { blockDisplaySleep, showErrorBox, has: vi.fn(() => true) } };
@@ -30,8 +30,8 @@ vi.mock('../monitoring/uploads/log-archives', () => ({ loggerHelper: { _exit: as
 vi.mock('../settings/gray-control');
 vi.mock('../downloads/heavy-work');
 
-const LIVE = 'https://velmora-class.example/room?lessonId=7&courseId=8';
-const AI = 'https://velmora-class.example/room?lessonId=9&ai=1&isTeacher=1';
+const LIVE_URL = 'https://velmora-class.example/room?lessonId=7&courseId=8';
+const AI_URL = 'https://velmora-class.example/room?lessonId=9&ai=1&isTeacher=1';
 
 const checkUpdate = vi.fn<ClassroomUpcalls['checkUpdate']>();
 connectClassroom({ checkUpdate });
@@ -54,7 +54,7 @@ beforeEach(() => {
 
 const openRooms = () => created.windows.filter(window => window !== home && !window.isDestroyed);
 
-async function enter(url = LIVE): Promise<FakeWindow> {
+async function enter(url = LIVE_URL): Promise<FakeWindow> {
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: url }]);
   await vi.advanceTimersByTimeAsync(0);
   const room = created.windows.at(-1)!;
@@ -63,14 +63,14 @@ async function enter(url = LIVE): Promise<FakeWindow> {
 }
 
 test('the classroom window opens when its page is ready, and the home window hides once that is drawn', async () => {
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE_URL }]);
   await vi.advanceTimersByTimeAsync(0);
   const [room] = openRooms();
   expect([room!.isVisible(), home.isVisible()]).toEqual([false, true]);
   let draw = () => {};
   room!.page.answer = () => new Promise<void>(resolve => (draw = resolve));
   room!.page.emit('dom-ready');
-  expect([room!.isVisible(), home.isVisible(), blockers.active]).toEqual([true, true, 1]);
+  expect([room!.isVisible(), home.isVisible(), blockers.activeCount]).toEqual([true, true, 1]);
   await vi.advanceTimersByTimeAsync(0);
   expect(home.isVisible()).toBe(true);
   draw();
@@ -81,7 +81,7 @@ test('the classroom window opens when its page is ready, and the home window hid
 });
 
 test('the home window stays visible if the classroom is closed while it opens', async () => {
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE_URL }]);
   await vi.advanceTimersByTimeAsync(0);
   const room = openRooms()[0]!;
   let draw = () => {};
@@ -104,33 +104,36 @@ const leaveByPage = () =>
   });
 const crash = (name: string) => roomControllerEvent.emit('render-process-gone', { name, reason: 'crashed' });
 
-/** `told`: how often the home page hears that the room's page has asked to leave. */
-test.each<[string, (room: FakeWindow) => unknown, told: number]>([
+/** `noticeCount`: how often the home page hears that the room's page has asked to leave. */
+test.each<[string, (room: FakeWindow) => unknown, noticeCount: number]>([
   ['its page asks to leave', leaveByPage, 1],
   ['its page asks twice to leave', () => Promise.all([leaveByPage(), leaveByPage()]), 1],
   ['its window is closed', room => room.close(), 0],
-])('leaving a class shows the home page and cleans up everything when %s', async (_how, leave, told) => {
-  const room = await enter();
-  const restart = vi.spyOn(localLoadManager, '_start');
-  EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://velmora-class.example/room' });
-  await leave(room);
-  await vi.advanceTimersByTimeAsync(0);
-  expect(openRooms()).toEqual([]);
-  expect(home.isVisible()).toBe(true);
-  expect(created.views.every(view => view.isDestroyed)).toBe(true);
-  expect(created.views.at(-1)!.page.sent.map(([channel]) => channel)).toContain('closeClassWindow');
-  expect(blockers.active).toBe(0);
-  expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
-  expect(restart).toHaveBeenCalled();
-  expect(home.page.sent.filter(([channel]) => channel === 'OnExitVideoShow')).toHaveLength(told);
-});
+])(
+  'leaving a class shows the home page and cleans up everything when %s',
+  async (_how, leave, noticeCount) => {
+    const room = await enter();
+    const restart = vi.spyOn(localLoadManager, '_start');
+    EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://velmora-class.example/room' });
+    await leave(room);
+    await vi.advanceTimersByTimeAsync(0);
+    expect(openRooms()).toEqual([]);
+    expect(home.isVisible()).toBe(true);
+    expect(created.views.every(view => view.isDestroyed)).toBe(true);
+    expect(created.views.at(-1)!.page.sent.map(([channel]) => channel)).toContain('closeClassWindow');
+    expect(blockers.activeCount).toBe(0);
+    expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
+    expect(restart).toHaveBeenCalled();
+    expect(home.page.sent.filter(([channel]) => channel === 'OnExitVideoShow')).toHaveLength(noticeCount);
+  },
+);
 
 test.each<[string, () => unknown[]]>([
   ['the hidden home page', () => [home.id]],
   ['the hidden home page, isolated,', () => [{}]],
-])('a class goes on when %s asks to leave it', async (_who, list) => {
+])('a class goes on when %s asks to leave it', async (_who, getOptions) => {
   const room = await enter();
-  const request = { from: ExitRoomType.fromActionV1, options: list() };
+  const request = { from: ExitRoomType.fromActionV1, options: getOptions() };
   await appManager.entryHandle(IEntryEnum.ExitRoomEntry, request);
   await vi.advanceTimersByTimeAsync(0);
   expect(room.isDestroyed).toBe(false);
@@ -167,7 +170,7 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.SAN_LIVE);
   await leave(openRooms()[0]!);
   await vi.advanceTimersByTimeAsync(1);
-  expect([openRooms(), home.isVisible(), blockers.active]).toEqual([[], true, 0]);
+  expect([openRooms(), home.isVisible(), blockers.activeCount]).toEqual([[], true, 0]);
   expect(doubleCloud.removeCourseRules).toHaveBeenCalledTimes(1);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
   expect(events).toEqual(['APP_BEFORE_CLASSEXIT', 'CLASS_EXIT']);
@@ -179,15 +182,15 @@ test('a class that is opened while the home page reappears after another class s
   let showHome = () => {};
   vi.spyOn(home, 'whenShown').mockReturnValueOnce(new Promise(resolve => (showHome = resolve)));
   await leaveByPage();
-  const next = await enter(AI);
+  const nextRoom = await enter(AI_URL);
   expect(room.isDestroyed).toBe(true);
   showHome();
   await vi.advanceTimersByTimeAsync(0);
-  expect(next.isDestroyed).toBe(false);
-  next.close();
+  expect(nextRoom.isDestroyed).toBe(false);
+  nextRoom.close();
 });
 
-const click = (enter = LIVE) => appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter }]);
+const click = (enter = LIVE_URL) => appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter }]);
 
 test('a click on a class right after leaving one shows a notice, and the class opens a few seconds later', async () => {
   const toasts = vi.spyOn(toast, 'create').mockResolvedValue(undefined);
@@ -197,21 +200,21 @@ test('a click on a class right after leaving one shows a notice, and the class o
   room.on('close', () => void click());
   room.close();
   await vi.advanceTimersByTimeAsync(1000);
-  await click(AI);
+  await click(AI_URL);
   expect(toasts.mock.calls.map(([, { duration }]) => duration)).toEqual([4000, 3000]);
   expect(openRooms()).toEqual([]);
   await vi.advanceTimersByTimeAsync(3000);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([AI_URL]);
   openRooms()[0]!.close();
 });
 
 test('a click on a class counts even if the window of the class before has yet to close', async () => {
   await enter();
   await vi.advanceTimersByTimeAsync(1000);
-  vi.spyOn(home, 'whenShown').mockImplementationOnce(() => click(AI));
+  vi.spyOn(home, 'whenShown').mockImplementationOnce(() => click(AI_URL));
   await leaveByPage();
   await vi.advanceTimersByTimeAsync(5000);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([AI_URL]);
   openRooms()[0]!.close();
 });
 
@@ -227,41 +230,41 @@ test('a double click on a class enters it once, even if the student leaves it so
 });
 
 test.each([
-  ['is replaced by it', false, [AI]],
+  ['is replaced by it', false, [AI_URL]],
   ['opens no further one if the student leaves it meanwhile', true, []],
-])('a class that asks for another class right after it opened %s', async (_what, isLeft, rooms) => {
+])('a class that asks for another class right after it opened %s', async (_what, isLeft, openUrls) => {
   const room = await enter();
   await vi.advanceTimersByTimeAsync(1000);
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI_URL, switchRoom: true }]);
   if (isLeft) room.close();
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(openRooms().map(({ page }) => page.url)).toEqual(rooms);
-  for (const open of openRooms()) open.close();
+  expect(openRooms().map(({ page }) => page.url)).toEqual(openUrls);
+  for (const room of openRooms()) room.close();
 });
 
-function slowService(): void {
-  const late = <T>(answer: T) => new Promise<T>(resolve => setTimeout(resolve, 4000, answer));
-  vi.mocked(doubleCloud.getCourseRules).mockImplementation(() => late(true));
-  checkUpdate.mockImplementation(() => late({ IS_UPDATE: 0 }));
+function slowDownService(): void {
+  const answerLate = <T>(answer: T) => new Promise<T>(resolve => setTimeout(resolve, 4000, answer));
+  vi.mocked(doubleCloud.getCourseRules).mockImplementation(() => answerLate(true));
+  checkUpdate.mockImplementation(() => answerLate({ IS_UPDATE: 0 }));
 }
 
 test('while the service is slow the student is told to wait, but not in a room', async () => {
-  slowService();
+  slowDownService();
   const toasts = vi.spyOn(toast, 'create').mockClear().mockResolvedValue(undefined);
   await click();
   await vi.advanceTimersByTimeAsync(1000);
   expect(toasts.mock.lastCall?.[1].msg).toContain('请稍等');
   await vi.advanceTimersByTimeAsync(7000);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE]);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE_URL]);
   home.hide();
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE, switchRoom: true }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE_URL, switchRoom: true }]);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(toasts).toHaveBeenCalledOnce();
   openRooms()[0]!.close();
 });
 
 test('a second click while the service is slow opens no second room, and the first one stays', async () => {
-  slowService();
+  slowDownService();
   await click();
   await vi.advanceTimersByTimeAsync(6000);
   await click();
@@ -274,8 +277,8 @@ test('a second click while the service is slow opens no second room, and the fir
 });
 
 test('a downloaded film that is opened while a class waits for the service replaces the class', async () => {
-  slowService();
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  slowDownService();
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE_URL }]);
   await vi.advanceTimersByTimeAsync(6000);
   const film = 'vedozeroz://static/film?f=a.m3u8';
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, film]);
@@ -286,24 +289,24 @@ test('a downloaded film that is opened while a class waits for the service repla
 });
 
 test('a class keeps its rules when the service answers late for the class that it has replaced', async () => {
-  slowService();
+  slowDownService();
   await click();
   await vi.advanceTimersByTimeAsync(6000);
   vi.mocked(doubleCloud.getCourseRules).mockResolvedValue(true);
   checkUpdate.mockResolvedValue({ IS_UPDATE: 0 });
-  const removed = vi.mocked(doubleCloud.removeCourseRules).mockClear();
-  await click(AI);
+  const removeRules = vi.mocked(doubleCloud.removeCourseRules).mockClear();
+  await click(AI_URL);
   await vi.advanceTimersByTimeAsync(3000);
-  expect([openRooms().length, removed.mock.calls]).toEqual([1, []]);
+  expect([openRooms().length, removeRules.mock.calls]).toEqual([1, []]);
   openRooms()[0]!.close();
 });
 
 test('an older classroom that is opened while a class waits for the service gets its own host object', async () => {
-  slowService();
+  slowDownService();
   await click();
   await vi.advanceTimersByTimeAsync(6000);
-  const older = { enter: 'https://velmora-class.example/older', sanLive: 1 };
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, older]);
+  const olderRoom = { enter: 'https://velmora-class.example/older', sanLive: 1 };
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, olderRoom]);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(openRooms().map(({ options }) => options.bridge?.name)).toEqual(['bwSanlive']);
   openRooms()[0]!.close();
@@ -311,7 +314,7 @@ test('an older classroom that is opened while a class waits for the service gets
 
 test('skipping an update on the way to class opens the class, and skipping one later at home does not', async () => {
   checkUpdate.mockResolvedValue({ IS_UPDATE: 1 });
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE_URL }]);
   await vi.advanceTimersByTimeAsync(0);
   expect(openRooms()).toEqual([]);
   globalEventHub.emit(IAppGlobalEventEnumV2.APP_UPDATE, { type: IUpdateStatus.OPEN });
@@ -357,31 +360,33 @@ test('a class that hangs, and crashes while the student closes it, is not opened
 });
 
 test('a class of which several pages crash at once is opened again only once', async () => {
-  const lost = await enter();
+  const lostRoom = await enter();
   await vi.advanceTimersByTimeAsync(6000);
   for (const name of ['room', 'courseContainer']) crash(name);
-  lost.page.emit('process-gone', { reason: 'crashed' });
+  lostRoom.page.emit('process-gone', { reason: 'crashed' });
   await vi.advanceTimersByTimeAsync(1000);
-  expect(lost.isDestroyed).toBe(true);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE]);
+  expect(lostRoom.isDestroyed).toBe(true);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE_URL]);
   expect(created.windows).toHaveLength(3);
   openRooms()[0]!.close();
 });
 
 test('a switch to another class opens its window before the old one closes, and never shows the home page', async () => {
-  const before = await enter();
+  const oldRoom = await enter();
   await vi.advanceTimersByTimeAsync(6000);
   home.hide();
-  const shown = vi.spyOn(home, 'show');
-  const seenAfter = new Promise(resolve =>
-    before.on('close', () => resolve(openRooms().filter(room => room !== before && room.isVisible()).length)),
+  const showHome = vi.spyOn(home, 'show');
+  const visibleRoomCount = new Promise(resolve =>
+    oldRoom.on('close', () =>
+      resolve(openRooms().filter(room => room !== oldRoom && room.isVisible()).length),
+    ),
   );
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }], true);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI_URL, switchRoom: true }], true);
   await vi.advanceTimersByTimeAsync(0);
-  expect(before.isDestroyed).toBe(true);
-  expect(await seenAfter).toBe(1);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
-  expect(shown).not.toHaveBeenCalled();
+  expect(oldRoom.isDestroyed).toBe(true);
+  expect(await visibleRoomCount).toBe(1);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([AI_URL]);
+  expect(showHome).not.toHaveBeenCalled();
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.AI);
   openRooms()[0]!.close();
 });
@@ -390,24 +395,24 @@ test('a student who closes the next class while its window is empty gets home, a
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
   home.hide();
-  slowService();
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE, switchRoom: true }]);
+  slowDownService();
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE_URL, switchRoom: true }]);
   await vi.advanceTimersByTimeAsync(1000);
   openRooms()[0]!.closeForUser();
   expect([openRooms(), home.isVisible()]).toEqual([[], true]);
   await click();
   await vi.advanceTimersByTimeAsync(20_000);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE]);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE_URL]);
   openRooms()[0]!.close();
 });
 
 test('a class that follows another one keeps the bandwidth, until the student is back at home', async () => {
-  const before = await enter();
+  const oldRoom = await enter();
   await vi.advanceTimersByTimeAsync(6000);
-  const older = [before.id, 'https://velmora-class.example/live?lessonId=7'];
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, older);
+  const olderRequest = [oldRoom.id, 'https://velmora-class.example/live?lessonId=7'];
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, olderRequest);
   await vi.advanceTimersByTimeAsync(0);
-  expect([before.isDestroyed, bandwidth.isReserved]).toEqual([true, true]);
+  expect([oldRoom.isDestroyed, bandwidth.isReserved]).toEqual([true, true]);
   openRooms()[0]!.close();
   expect(bandwidth.isReserved).toBe(false);
 });
@@ -415,16 +420,18 @@ test('a class that follows another one keeps the bandwidth, until the student is
 test('after a failed switch of classes, the next class that ends resets its state again', async () => {
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
-  const shown = vi.spyOn(FakeWindow.prototype, 'whenShown').mockRejectedValue(new Error('window crashed'));
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }]);
+  const whenShown = vi
+    .spyOn(FakeWindow.prototype, 'whenShown')
+    .mockRejectedValue(new Error('window crashed'));
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI_URL, switchRoom: true }]);
   await vi.advanceTimersByTimeAsync(0);
-  shown.mockRestore();
+  whenShown.mockRestore();
   expect(appState.getState(STATE.ROOM.IS_SWITCH)).toBe(false);
   for (const room of openRooms()) room.close();
 });
 
-/** `page` answers the nth question whether the window may close. `wishes` are the pauses before each attempt, in ms. */
-test.each<[what: string, page: (nth: number) => unknown, wishes: number[], isOpen: boolean]>([
+/** `answer`: what the page says to the nth question whether its window may close. `pausesMs`: before each attempt. */
+test.each<[what: string, answer: (nth: number) => unknown, pausesMs: number[], isOpen: boolean]>([
   ['stays open if its page refuses', () => false, [0], true],
   ['stays open while the student holds the keys down', nth => nth > 1, [0, 300, 300, 300], true],
   ['closes at the second attempt if its page then agrees', nth => nth > 1, [0, 3000], false],
@@ -444,11 +451,11 @@ test.each<[what: string, page: (nth: number) => unknown, wishes: number[], isOpe
   ['closes if its page agrees', () => true, [0], false],
   ['closes if its page does not answer', () => new Promise(() => {}), [0], false],
   ['closes if its page has crashed', () => Promise.reject(new Error('crashed')), [0], false],
-])('a classroom whose close button is clicked %s', async (_what, answer, wishes, isOpen) => {
+])('a classroom whose close button is clicked %s', async (_what, answer, pausesMs, isOpen) => {
   const room = await enter();
   let questionCount = 0;
   room.page.answer = script => (script.includes(CLOSE_WANTED) ? answer(++questionCount) : undefined) as never;
-  for (const pause of wishes) {
+  for (const pause of pausesMs) {
     await vi.advanceTimersByTimeAsync(pause);
     room.closeForUser();
   }
@@ -488,9 +495,9 @@ test('a classroom can still be closed if the clock is set back between two click
   expect(room.isDestroyed).toBe(true);
 });
 
-const FILM = 'vedozeroz://static/film?f=a.m3u8';
+const FILM_URL = 'vedozeroz://static/film?f=a.m3u8';
 const ROOMS: Record<string, { request: unknown; address: string }> = {
-  'a class': { request: { enter: LIVE }, address: LIVE },
+  'a class': { request: { enter: LIVE_URL }, address: LIVE_URL },
   'an older class': {
     request: 'https://velmora-class.example/live?lessonId=7',
     address: 'https://velmora-class.example/live',
@@ -499,7 +506,7 @@ const ROOMS: Record<string, { request: unknown; address: string }> = {
     request: { offline: true, url: 'file:///room/room.html', id: '3', uid: '9' },
     address: 'vedozeroz://static/room/room.html',
   },
-  'an older film': { request: FILM, address: FILM },
+  'an older film': { request: FILM_URL, address: FILM_URL },
 };
 const PAIRS = Object.keys(ROOMS).flatMap(from => Object.keys(ROOMS).map(to => [from, to] as const));
 
@@ -510,10 +517,10 @@ test.each(PAIRS)('from %s to %s: only the second stays open, and leads back home
   }
   const [room, ...others] = openRooms();
   expect([room!.page.url, others]).toEqual([expect.stringContaining(ROOMS[to]!.address), []]);
-  expect([room!.isVisible(), home.isVisible(), blockers.active]).toEqual([true, false, 1]);
+  expect([room!.isVisible(), home.isVisible(), blockers.activeCount]).toEqual([true, false, 1]);
   await leaveByPage();
   await vi.advanceTimersByTimeAsync(0);
-  expect([openRooms(), home.isVisible(), blockers.active]).toEqual([[], true, 0]);
+  expect([openRooms(), home.isVisible(), blockers.activeCount]).toEqual([[], true, 0]);
 });
 
 test.each(Object.keys(ROOMS))('%s that loads slowly is covered by the loading page', async name => {
@@ -538,8 +545,8 @@ test('a crash in a downloaded lesson closes it and shows the home page', async (
 test('no window opens again when the client quits during a switch of classes', async () => {
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
-  slowService();
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: `${LIVE}&next=1` }]);
+  slowDownService();
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: `${LIVE_URL}&next=1` }]);
   await vi.advanceTimersByTimeAsync(1000);
   const isQuitting = vi.spyOn(fakeShell.application, 'isQuitting', 'get').mockReturnValue(true);
   for (const window of [...created.windows]) window.close();
@@ -556,38 +563,38 @@ test.each<[string, () => unknown]>([
   await vi.advanceTimersByTimeAsync(6000);
   const whenShown = vi.spyOn(FakeWindow.prototype, 'whenShown');
   whenShown.mockImplementation(() => new Promise(resolve => setTimeout(resolve, 500)));
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI, switchRoom: true }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI_URL, switchRoom: true }]);
   await happen();
   await vi.advanceTimersByTimeAsync(2000);
   whenShown.mockRestore();
-  expect([openRooms().map(({ page }) => page.url), home.isVisible()]).toEqual([[AI], false]);
+  expect([openRooms().map(({ page }) => page.url), home.isVisible()]).toEqual([[AI_URL], false]);
   openRooms()[0]!.close();
 });
 
 test('an older classroom opened after a class gets its own host object, also after a crash', async () => {
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
-  const older = { enter: 'https://velmora-class.example/older', switchRoom: true, sanLive: 1 };
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [older]);
+  const olderRoom = { enter: 'https://velmora-class.example/older', switchRoom: true, sanLive: 1 };
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [olderRoom]);
   await vi.advanceTimersByTimeAsync(6000);
-  const [first] = openRooms();
+  const [firstRoom] = openRooms();
   crash('mainWindow');
   await vi.advanceTimersByTimeAsync(1000);
-  const [second] = openRooms();
-  expect([first, second].map(room => room!.options.bridge?.name)).toEqual(['bwSanlive', 'bwSanlive']);
-  expect(second).not.toBe(first);
-  second!.close();
+  const [secondRoom] = openRooms();
+  expect([firstRoom, secondRoom].map(room => room!.options.bridge?.name)).toEqual(['bwSanlive', 'bwSanlive']);
+  expect(secondRoom).not.toBe(firstRoom);
+  secondRoom!.close();
 });
 
 test('a page that asks for another class without "switchRoom" leaves its own class first', async () => {
-  const before = await enter();
+  const oldRoom = await enter();
   await vi.advanceTimersByTimeAsync(6000);
-  const leaving = vi.fn();
-  globalEventHub.once(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, leaving);
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [JSON.stringify({ enter: AI })]);
+  const onLeaving = vi.fn();
+  globalEventHub.once(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, onLeaving);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [JSON.stringify({ enter: AI_URL })]);
   await vi.advanceTimersByTimeAsync(0);
-  expect([before.isDestroyed, leaving.mock.calls.length]).toEqual([true, 1]);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([AI]);
+  expect([oldRoom.isDestroyed, onLeaving.mock.calls.length]).toEqual([true, 1]);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([AI_URL]);
   openRooms()[0]!.close();
 });
 
@@ -606,14 +613,14 @@ test.each([{ switchRoom: true }, { enter: 'x' }, 'https://velmora-class.example/
 
 test('a class whose rules cannot be fetched does not open, and the home page stays', async () => {
   vi.mocked(doubleCloud.getCourseRules).mockRejectedValue(new Error('net::ERR_INTERNET_DISCONNECTED'));
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE_URL }]);
   await vi.advanceTimersByTimeAsync(0);
-  expect([openRooms(), home.isVisible(), blockers.active]).toEqual([[], true, 0]);
+  expect([openRooms(), home.isVisible(), blockers.activeCount]).toEqual([[], true, 0]);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
 });
 
 test.each([
-  ['the service refuses', { enter: LIVE }, '请检查网络'],
+  ['the service refuses', { enter: LIVE_URL }, '请检查网络'],
   ['the link leads nowhere', { enter: 'class.example/room' }, '没有找到这间教室'],
   ['the lesson has no page', { offline: true, url: 5 }, '教室没能打开'],
 ])('a student who cannot enter a class is told the reason: %s', async (_reason, request, sentence) => {
@@ -628,11 +635,11 @@ test.each([true, false])(
   'a room request without an address shows an error, in a dialog of the system: %s',
   async hasBox => {
     vi.mocked(desktop.has).mockReturnValue(hasBox);
-    const box = vi.mocked(desktop.showErrorBox).mockClear();
+    const showErrorBox = vi.mocked(desktop.showErrorBox).mockClear();
     const toasts = vi.spyOn(toast, 'create').mockClear().mockResolvedValue(undefined);
     await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { sanLive: 1 }]);
     await vi.advanceTimersByTimeAsync(0);
-    const message = hasBox ? box.mock.lastCall?.[1] : toasts.mock.lastCall?.[1].msg;
+    const message = hasBox ? showErrorBox.mock.lastCall?.[1] : toasts.mock.lastCall?.[1].msg;
     expect([message, home.isVisible()]).toEqual([expect.stringContaining('请退出重新进入'), true]);
   },
 );
@@ -641,8 +648,8 @@ test('a refused switch of rooms closes the class and shows the home page', async
   await enter();
   await vi.advanceTimersByTimeAsync(6000);
   vi.mocked(doubleCloud.getCourseRules).mockResolvedValue(false);
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE, switchRoom: true }]);
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE_URL, switchRoom: true }]);
   await vi.advanceTimersByTimeAsync(0);
   expect(openRooms()).toEqual([]);
-  expect([home.isVisible(), blockers.active]).toEqual([true, 0]);
+  expect([home.isVisible(), blockers.activeCount]).toEqual([true, 0]);
 });

@@ -34,6 +34,6 @@ export async function requestPreData(
 /** The computer's processors and memory (GB). The service chooses courseware that it can run. */
 export function computerSpecs(): { sdk: number; ram: number } {
   const { cpus, ram } = (appState.getState(STATE.APP.APP_INFO) ?? {}) as { cpus?: number; ram?: number };
-  const tenths = Math.round(((ram ?? 0) / 2 ** 30) * 10);
-  return { sdk: cpus || 0, ram: Math.ceil(tenths / 10) };
+  const ramTenthsGB = Math.round(((ram ?? 0) / 2 ** 30) * 10);
+  return { sdk: cpus || 0, ram: Math.ceil(ramTenthsGB / 10) };
 }

@@ -11,7 +11,7 @@ import { aiRoom, mixRoom, type RoomKind } from './room-kinds';
 /** A download that ended within this time before the page asks is still good. */
 const RESULT_VALID_MS = 30_000;
 
-/** Compares what the page needs with what has been fetched ahead. */
+/** How what the page needs compares with what has been fetched ahead. */
 export interface CheckState {
   isSameCourse: boolean;
   sourceHasDiff: boolean;
@@ -22,7 +22,7 @@ export interface CheckState {
 
 type Action = 'restart' | 'answer' | 'download' | 'forward';
 
-function chooseAction(state: CheckState, hasResult: boolean): [way: Action, reason: string] {
+function chooseAction(state: CheckState, hasResult: boolean): [action: Action, reason: string] {
   const { isSameCourse, sourceHasDiff, preReady, preFinishNear30 } = state;
   if (!isSameCourse) return ['restart', '课程数据不一致。'];
   if (sourceHasDiff) return ['restart', '课件数据不一致。停止当前预下载(如有)，并重新下载。'];
@@ -59,7 +59,7 @@ export class ClassPreload<Courseware = unknown> {
       return;
     }
     const courseware = request.data as Courseware;
-    if (!grayControl.queryGrayConfig(this.kind.gray)) {
+    if (!grayControl.queryGrayConfig(this.kind.grayKey)) {
       this.log('预下载开关未打开，直接下载');
       this.kind.download(courseware, listener, false);
       return;
@@ -92,8 +92,8 @@ export class ClassPreload<Courseware = unknown> {
 
   private checkState(courseware: Courseware): CheckState {
     const { preDownload } = this;
-    const missingPackages = preDownload.missingPackages(this.kind.sourcesOf(courseware));
-    const { age } = preDownload;
+    const missingPackages = preDownload.findMissingPackages(this.kind.sourcesOf(courseware));
+    const { ageMs } = preDownload;
     return {
       isSameCourse: preDownload.isForLesson(
         appState.getState(STATE.ROOM.LESSON_ID),
@@ -101,8 +101,8 @@ export class ClassPreload<Courseware = unknown> {
       ),
       sourceHasDiff: preDownload.isListUnknown || missingPackages.length > 0,
       preReady: !preDownload.isRunning,
-      preFinishNear30: age < RESULT_VALID_MS,
-      actionCallGAP: age,
+      preFinishNear30: ageMs < RESULT_VALID_MS,
+      actionCallGAP: ageMs,
     };
   }
 

@@ -13,10 +13,10 @@ interface Run {
   lessonId: string;
   courseId: string;
   isRunning: boolean;
-  /** The packages that it brings. */
-  sources: Set<string>;
+  /** The keys of the packages that it brings. */
+  sourceKeys: Set<string>;
   /** Gets the rest of the transfer's messages. */
-  page?: PageListener;
+  pageListener?: PageListener;
   /** The last message of a successful transfer. */
   result?: LectureDownloadEvent;
   finishedAt: number;
@@ -37,7 +37,7 @@ export class CoursewareOnTheWay {
       return;
     }
     this.forget();
-    const run: Run = { lessonId, courseId, isRunning: true, sources: new Set(), finishedAt: 0 };
+    const run: Run = { lessonId, courseId, isRunning: true, sourceKeys: new Set(), finishedAt: 0 };
     this.run = run;
     if (!(await shouldEnablePreDownload(this.kind, urlArguments))) run.isRunning = false;
     const answer = run.isRunning && (await requestPreData(this.kind, options, urlArguments));
@@ -54,15 +54,15 @@ export class CoursewareOnTheWay {
   }
 
   private download(run: Run, courseware: unknown): void {
-    run.sources = new Set(this.kind.sourcesOf(courseware).map(sourceKey));
-    if (run.sources.size === 0) throw new Error('没有需要下载的课件资源');
+    run.sourceKeys = new Set(this.kind.sourcesOf(courseware).map(sourceKey));
+    if (run.sourceKeys.size === 0) throw new Error('没有需要下载的课件资源');
     this.kind.download(courseware, message => this.onMessage(run, message), true);
   }
 
   /** Hands a message to the page, and ends the run with its last one. Messages of runs that have ended are ignored. */
   private onMessage(run: Run, message: LectureDownloadEvent): void {
     if (!run.isRunning) return;
-    run.page?.(message);
+    run.pageListener?.(message);
     const { event } = message;
     if (event === IFEDownloadEventType.finish) {
       this.log('结束');
@@ -99,7 +99,7 @@ export class CoursewareOnTheWay {
 
   /** The service hasn't said yet which packages this run brings, and may never do so. */
   get isListUnknown(): boolean {
-    return this.isRunning && this.run?.sources.size === 0;
+    return this.isRunning && this.run?.sourceKeys.size === 0;
   }
 
   get result(): LectureDownloadEvent | undefined {
@@ -107,17 +107,17 @@ export class CoursewareOnTheWay {
   }
 
   /** Milliseconds since the last run; since the epoch when there was none. */
-  get age(): number {
+  get ageMs(): number {
     return Date.now() - (this.run?.finishedAt ?? 0);
   }
 
   /** The packages of the list that this run doesn't bring. */
-  missingPackages(list: ListedPackage[]): string[] {
-    return list.map(sourceKey).filter(key => !this.run?.sources.has(key));
+  findMissingPackages(list: ListedPackage[]): string[] {
+    return list.map(sourceKey).filter(key => !this.run?.sourceKeys.has(key));
   }
 
-  forwardTo(page: PageListener): void {
-    if (this.run?.isRunning) this.run.page = page;
+  forwardTo(listener: PageListener): void {
+    if (this.run?.isRunning) this.run.pageListener = listener;
   }
 
   private log(text: string): void {

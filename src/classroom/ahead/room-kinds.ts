@@ -26,7 +26,7 @@ export interface RoomKind<Courseware = unknown> {
   /** Names in log lines: `label` for downloads ahead of the page's request, `requestLabel` for the request itself. */
   label: string;
   requestLabel: string;
-  gray: string;
+  grayKey: string;
   point: string;
   dataUrl: string;
   queryOf(options: RoomOptions, urlArguments: RoomUrlArguments): Fields;
@@ -38,7 +38,7 @@ export interface RoomKind<Courseware = unknown> {
 }
 
 /** Records travel in the query as JSON. */
-const asText = (value: unknown): string | undefined => JSON.stringify(value);
+const toJson = (value: unknown): string | undefined => JSON.stringify(value);
 
 /** The address of the room's page without the "#/" of its router. */
 const routeOf = ({ enter = '' }: RoomOptions) => enter.replace('#/', '');
@@ -46,7 +46,7 @@ const routeOf = ({ enter = '' }: RoomOptions) => enter.replace('#/', '');
 export const mixRoom: RoomKind<Parameters<typeof classCourseware._getMIXSourceTypeList>[0]> = {
   label: '进教室',
   requestLabel: '进教室Action',
-  gray: OSKAL_KEY.NEW_GOCLASSROOM_FLOW_V2,
+  grayKey: OSKAL_KEY.NEW_GOCLASSROOM_FLOW_V2,
   point: IAPMToolPointName.NEW_GOCLASSROOM_FLOW_V2,
   dataUrl: apis.GOCLASS_PRE,
   queryOf(options, { lessonId, courseId, liveStage, isPlayback }) {
@@ -57,15 +57,15 @@ export const mixRoom: RoomKind<Parameters<typeof classCourseware._getMIXSourceTy
       liveStage: liveStage ?? 0,
       protoVersion: connection?.protoVersion,
       product: connection?.product,
-      extra: asText(connection?.extra),
+      extra: toJson(connection?.extra),
       lcsversion: connection?.lcsVersion,
       approuter: routeOf(options),
       ...(isPlayback && { isPlayback }),
       appId: runtimeConfig.appId,
       pathMode: commonData.getPathMode() ?? '',
-      commonData: asText(commonData.getStuExtData() ?? {}),
+      commonData: toJson(commonData.getStuExtData() ?? {}),
       pathInfo: commonData.getPathInfo() ?? '',
-      policy: asText(commonData.getPolicy() ?? ''),
+      policy: toJson(commonData.getPolicy() ?? ''),
     };
   },
   accepts: ({ errNo }) => Number(errNo) === 0,
@@ -79,7 +79,7 @@ export const mixRoom: RoomKind<Parameters<typeof classCourseware._getMIXSourceTy
 export const aiRoom: RoomKind<Parameters<typeof classCourseware._getAISourceTypeList>[0]> = {
   label: 'ai',
   requestLabel: 'ai进教室Action',
-  gray: OSKAL_KEY.NEW_GOCLASSROOM_FLOW_AI,
+  grayKey: OSKAL_KEY.NEW_GOCLASSROOM_FLOW_AI,
   point: IAPMToolPointName.NEW_GOCLASSROOM_FLOW_AI,
   dataUrl: apis.GOAICLASS_PRE,
   queryOf: (options, { lessonId, courseId, liveRoomId }) => ({

@@ -61,15 +61,15 @@ export interface ClassContainersNeeds {
 
 /** The containers of one class, from its beginning to its end. */
 export class ZozodAdContainerBiz {
-  private readonly register = new ContainerRegister();
+  private readonly registry = new ContainerRegister();
   private readonly dispatcher: ContainerDispatcher;
-  private readonly registration: Promise<void>;
+  private readonly whenRegistered: Promise<void>;
   private resolvePermanent!: (status: PermanentStatus) => void;
-  private readonly permanentStatus = new Promise<PermanentStatus>(resolve => {
+  private readonly whenPermanentStarted = new Promise<PermanentStatus>(resolve => {
     this.resolvePermanent = resolve;
   });
   /** Functions that let held signals go on, by the `tid` of the missing package. The room's page may ask for it again. */
-  private readonly heldSignals = new Map<string, (() => void)[]>();
+  private readonly heldCallbacks = new Map<string, (() => void)[]>();
   /** Signal numbers that no container has. Such signals come all the time, for pages, so each number is logged once. */
   private readonly unknownNumbers = new RecentKeys();
   /** The names of all containers that pages have closed, in order. */
@@ -87,20 +87,20 @@ export class ZozodAdContainerBiz {
       reopensActivities: true,
       createCounters: countDispatchLog,
     });
-    this.dispatcher._bootstrap(this.register);
+    this.dispatcher._bootstrap(this.registry);
     this.dispatcher._registerContainerHook({
       beforeSignalHandled: this.beforeSignal,
       afterSignalHandled: this.afterSignal,
       errorSignalHandled: error => needs.onFailure(error),
     });
-    this.registration = this.registerAll();
+    this.whenRegistered = this.registerAll();
     if (!lecture.isAI) signalEvent.on(SP_EVENT.SP_ON_MESSAGE, this.onSignals);
   }
 
   private async registerAll(): Promise<void> {
     if (this.registrations.length === 0) ContainerManagerLog.info('当前注册容器 列表为空！');
     try {
-      await this.register.registerContainerConfig(this.registrations);
+      await this.registry.registerContainerConfig(this.registrations);
     } catch (error) {
       ContainerManagerLog.error('_registerNowZozodAdContainer', (error as Error).message);
     }
@@ -108,7 +108,7 @@ export class ZozodAdContainerBiz {
 
   /** Opens the containers that stay for the whole class. */
   async start(): Promise<void> {
-    await this.registration;
+    await this.whenRegistered;
     const permanentContainers = this.registrations.filter(({ sourceType }) => isPermanent(sourceType));
     ContainerManagerLog.info(
       '当前课程常驻容器：',
@@ -123,14 +123,14 @@ export class ZozodAdContainerBiz {
     this.hasEnded = true;
     signalEvent.off(SP_EVENT.SP_ON_MESSAGE, this.onSignals);
     this.needs.hostWindow.end();
-    for (const container of this.register.containerList) container.abandon('the class has ended');
+    for (const container of this.registry.containerList) container.abandon('the class has ended');
     this.dispatcher._stop();
-    this.register.reset();
+    this.registry.reset();
   }
 
   whenPermanentInitDone(callback: (status: PermanentStatus) => void): void {
     const notify = async () => {
-      const status = await this.permanentStatus;
+      const status = await this.whenPermanentStarted;
       if (!this.hasEnded) callback(status);
     };
     inBackground('whenPermanentInitDone', notify());
@@ -155,9 +155,11 @@ export class ZozodAdContainerBiz {
    */
   private async dispatch(signals: ClassSignal[], channel: string): Promise<void> {
     const closedCount = this.closedNames.length;
-    await this.permanentStatus;
+    await this.whenPermanentStarted;
     const closedNames = this.closedNames.slice(closedCount);
-    const containerSignals = this.ownSignals(signals).filter(signal => !this.hasClosed(closedNames, signal));
+    const containerSignals = this.selectOwnSignals(signals).filter(
+      signal => !this.isForClosedContainer(closedNames, signal),
+    );
     for (const signal of containerSignals) {
       inBackground('ro=2 error', signInstance.signLogUpload(signal, SignLogCode.CenterSign, channel));
     }
@@ -166,8 +168,8 @@ export class ZozodAdContainerBiz {
   }
 
   /** The signals that a container of this class answers to. Those from before the student came have `data` as text. */
-  private ownSignals(signals: ClassSignal[]): ClassSignal[] {
-    const numbers = this.register._registerSignalNo;
+  private selectOwnSignals(signals: ClassSignal[]): ClassSignal[] {
+    const numbers = this.registry._registerSignalNo;
     const isOwn = ({ sig_no }: ClassSignal) => numbers.includes(Number(sig_no));
     for (const signal of signals) {
       if (isOwn(signal) || !this.unknownNumbers.add(Number(signal.sig_no))) continue;
@@ -178,8 +180,8 @@ export class ZozodAdContainerBiz {
       .map(signal => ({ ...(parseDeepData(signal) as ClassSignal), sig_no: Number(signal.sig_no) }));
   }
 
-  private hasClosed(closedNames: readonly string[], signal: ClassSignal): boolean {
-    const name = this.register.queryConfigBySignalNo(signal).conf?.containerName;
+  private isForClosedContainer(closedNames: readonly string[], signal: ClassSignal): boolean {
+    const name = this.registry.queryConfigBySignalNo(signal).conf?.containerName;
     if (!name || !closedNames.includes(name)) return false;
     logDroppedSignal('ZozodAdContainerBiz', signal, 'a page has closed its container meanwhile');
     return true;
@@ -206,14 +208,14 @@ export class ZozodAdContainerBiz {
     }
     // The signal can still go on, if the package comes at a second attempt.
     activity?.logDropped([signal], 'its package has not come');
-    this.heldSignals.set(tid, [...(this.heldSignals.get(tid) ?? []), next]);
+    this.heldCallbacks.set(tid, [...(this.heldCallbacks.get(tid) ?? []), next]);
   };
 
   /** Lets the signals go on that were held for this package, in their order: an activity starts before it changes. */
   private releaseSignals(tid: string): void {
-    const heldSignals = this.heldSignals.get(tid) ?? [];
-    this.heldSignals.delete(tid);
-    for (const next of heldSignals) next();
+    const callbacks = this.heldCallbacks.get(tid) ?? [];
+    this.heldCallbacks.delete(tid);
+    for (const next of callbacks) next();
   }
 
   private readonly afterSignal = (task: SignalConsumeConfig): void => {
@@ -232,13 +234,13 @@ export class ZozodAdContainerBiz {
 
   /** Plays a signal for the AI classroom's page, which decides when a question opens and closes. */
   async play(signal: ClassSignal): Promise<void> {
-    await this.permanentStatus;
-    await this.dispatcher._handleSignalDispatch(this.ownSignals([signal]));
+    await this.whenPermanentStarted;
+    await this.dispatcher._handleSignalDispatch(this.selectOwnSignals([signal]));
   }
 
   async closeSignalOf(signal: ClassSignal) {
-    await this.registration;
-    return this.register.queryContainerCloseSignal(Number(signal.sig_no));
+    await this.whenRegistered;
+    return this.registry.queryContainerCloseSignal(Number(signal.sig_no));
   }
 
   /** Fetches a package again. If it comes, the signals that were held back for it go on. */
@@ -250,7 +252,7 @@ export class ZozodAdContainerBiz {
   async close(name: string, type: CloseType): Promise<void> {
     this.closedNames.push(name);
     await this.dispatcher.flushSignals();
-    const container = this.register.queryContainerByName(name);
+    const container = this.registry.queryContainerByName(name);
     if (!container) throw new Error('目标容器不存在');
     this.needs.hostWindow.setShown(name, false);
     this.showRoom();

@@ -164,8 +164,8 @@ test('a question that comes back after a crash stays below the page that the tea
   await vi.waitFor(() => expect(calledHooks()).toHaveLength(5));
   teacherSends(course(RESET));
   await vi.waitFor(() => expect(calledHooks()).toHaveLength(6));
-  const raised = ['courseContainer', 'CODE_114', 'CODE_114', 'courseContainer', 'room'];
-  expect(lesson.raised.mock.calls.flat()).toEqual(raised);
+  const raisedNames = ['courseContainer', 'CODE_114', 'CODE_114', 'courseContainer', 'room'];
+  expect(lesson.raised.mock.calls.flat()).toEqual(raisedNames);
 });
 
 test('a question that the room page has closed does not come back when its page dies', async () => {
@@ -180,10 +180,10 @@ test('a question that the room page has closed does not come back when its page 
 
 test('in an AI class the player opens questions, and signals of the connection do not', async () => {
   const whenReady = lesson.begin({ isAI: true });
-  const played = lesson.manager._handleAIAction(question(START, { interactId: 5 }));
+  const playing = lesson.manager._handleAIAction(question(START, { interactId: 5 }));
   await whenReady;
   teacherSends(question(START, { interactId: 6 }));
-  await played;
+  await playing;
   expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']);
   expect(host.scripts[1]).toContain('"interactId":5');
 });

@@ -50,8 +50,8 @@ export class ZozodAdHostWindowAdaptor implements HostWindowAdaptor {
   }
 
   setTopBrowserView(name: string): void {
-    const raised = this.window.browserViewManager?.setTopBrowserView(name);
-    if (raised) inBackground(`${name} to the top`, raised);
+    const raising = this.window.browserViewManager?.setTopBrowserView(name);
+    if (raising) inBackground(`${name} to the top`, raising);
   }
 }
 

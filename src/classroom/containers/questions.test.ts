@@ -24,10 +24,10 @@ vi.mock('../../monitoring/reports/reports', () => ({
 vi.mock('node:fs/promises', async original => ({ ...(await original<object>()), access: async () => {} }));
 
 interface Screen {
-  page?: number;
-  question?: number;
+  pageNumber?: number;
+  questionId?: number;
   /** The question whose solution can be seen. */
-  solution?: number;
+  solutionId?: number;
 }
 
 const COURSE = 'courseContainer';
@@ -36,27 +36,27 @@ const NEVER_MS = 1e9;
 const passTime = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 class Lesson {
-  readonly class = new PlayedClass();
+  readonly playedClass = new PlayedClass();
   /** What the child should see after all that was done. */
   expectedScreen: Screen = {};
   /** Milliseconds that a question's page needs for each step. */
-  stepTime = 50;
+  stepMs = 50;
   private readonly screens = new Map<FakePage, Screen>();
   /** How each page answers scripts while it doesn't hang. */
   private readonly answers = new Map<FakePage, FakePage['answer']>();
-  private readonly packages = new Map<number, (hasCome: boolean) => void>();
+  private readonly packageCallbacks = new Map<number, (hasCome: boolean) => void>();
   private batch: ClassSignal[] | undefined;
   private lastId = 0;
 
   async begin(): Promise<void> {
-    const { host, gate } = this.class;
+    const { host, gate } = this.playedClass;
     host.behaviour = (page, hook) => this.runHook(page, hook);
     gate.mockImplementation(async ({ signal: { data }, actionType }) => {
       const tid = Number(data?.tid);
       const isWaiting = tid && actionType !== ContainerSignalType.Normal;
-      return isWaiting ? new Promise<boolean>(resolve => this.packages.set(tid, resolve)) : true;
+      return isWaiting ? new Promise<boolean>(resolve => this.packageCallbacks.set(tid, resolve)) : true;
     });
-    const whenReady = this.class.begin();
+    const whenReady = this.playedClass.begin();
     await vi.waitFor(() => expect(host.pages).toHaveLength(1));
     await passTime(200);
     await whenReady;
@@ -67,17 +67,17 @@ class Lesson {
   private runHook(page: FakePage, hook: Hooks): void {
     if (hook === 'LOAD') this.followSignals(page);
     const [, text = '{}'] = /triggerHook\('\w+', (.*)\);$/s.exec(page.scripts.at(-1) ?? '') ?? [];
-    const { page: pageNumber, question: id } = JSON.parse(text).data ?? {};
+    const { pageNumber, questionId } = JSON.parse(text).data ?? {};
     const finishStep = () => {
-      if (hook !== 'DESTROY') this.screens.set(page, { page: pageNumber, question: id });
+      if (hook !== 'DESTROY') this.screens.set(page, { pageNumber, questionId });
       this.report(page, hook);
     };
-    const time = page.url.includes(COURSE) ? 50 : this.stepTime;
-    if (time < NEVER_MS) setTimeout(finishStep, time);
+    const stepMs = page.url.includes(COURSE) ? 50 : this.stepMs;
+    if (stepMs < NEVER_MS) setTimeout(finishStep, stepMs);
   }
 
   private report(page: FakePage, hookName: Hooks): void {
-    if (!page.isDestroyed) this.class.manager._callHookFinished(page, { hookName });
+    if (!page.isDestroyed) this.playedClass.manager._callHookFinished(page, { hookName });
   }
 
   /** Makes the page show what the signals say that it receives. */
@@ -93,16 +93,20 @@ class Lesson {
 
   get visibleScreen(): Screen {
     const [course, question] = [COURSE, QUESTION].map(name => this.screens.get(this.viewOf(name)!));
-    return { page: course?.page, question: question?.question, solution: question?.solution };
+    return {
+      pageNumber: course?.pageNumber,
+      questionId: question?.questionId,
+      solutionId: question?.solutionId,
+    };
   }
 
   private viewOf(name: string): FakePage | undefined {
-    return this.class.host.views.get(name);
+    return this.playedClass.host.views.get(name);
   }
 
-  /** Expects the child to see the wanted screen within `limit` milliseconds, and no other one later. */
-  async expectRightScreen(limit: number): Promise<void> {
-    for (let waited = 0; waited < limit && !this.isScreenRight; waited += 50) await passTime(50);
+  /** Expects the child to see the wanted screen within `limitMs`, and no other one later. */
+  async expectRightScreen(limitMs: number): Promise<void> {
+    for (let waitedMs = 0; waitedMs < limitMs && !this.isScreenRight; waitedMs += 50) await passTime(50);
     expect(this.visibleScreen).toEqual(this.expectedScreen);
     await passTime(70_000);
     expect(this.visibleScreen).toEqual(this.expectedScreen);
@@ -112,8 +116,8 @@ class Lesson {
     return JSON.stringify(this.visibleScreen) === JSON.stringify(this.expectedScreen);
   }
 
-  private show(question?: number, solution?: number): void {
-    this.expectedScreen = { page: this.expectedScreen.page, question, solution };
+  private show(questionId?: number, solutionId?: number): void {
+    this.expectedScreen = { pageNumber: this.expectedScreen.pageNumber, questionId, solutionId };
   }
 
   // --- the teacher
@@ -130,30 +134,30 @@ class Lesson {
     this.batch = undefined;
     teacherSends(...batch);
   }
-  turnTo(page: number, tid?: number): void {
-    this.expectedScreen.page = page;
-    this.send(course(UPDATE, { page, tid }));
+  turnTo(pageNumber: number, tid?: number): void {
+    this.expectedScreen.pageNumber = pageNumber;
+    this.send(course(UPDATE, { pageNumber, tid }));
   }
   /** Shows the next step of the same page: 7.1 belongs to page 7. */
-  showNextStep(page: number): void {
-    this.expectedScreen.page = page;
-    this.send(course(NORMAL, { page }));
+  showNextStep(pageNumber: number): void {
+    this.expectedScreen.pageNumber = pageNumber;
+    this.send(course(NORMAL, { pageNumber }));
   }
   resetPages(): void {
-    this.expectedScreen.page = undefined;
+    this.expectedScreen.pageNumber = undefined;
     this.send(course(RESET));
   }
   ask(tid?: number): void {
     this.show(++this.lastId);
-    this.send(question(START, { question: this.lastId, tid }));
+    this.send(question(START, { questionId: this.lastId, tid }));
   }
   change(tid?: number): void {
     this.show(++this.lastId);
-    this.send(question(UPDATE, { question: this.lastId, tid }));
+    this.send(question(UPDATE, { questionId: this.lastId, tid }));
   }
   solve(tid?: number): void {
-    if (this.expectedScreen.question) this.show(this.expectedScreen.question, this.lastId);
-    this.send(question(NORMAL, { solution: this.lastId, tid }));
+    if (this.expectedScreen.questionId) this.show(this.expectedScreen.questionId, this.lastId);
+    this.send(question(NORMAL, { solutionId: this.lastId, tid }));
   }
   close(): void {
     this.show();
@@ -164,20 +168,20 @@ class Lesson {
 
   closeByRoom(type: CloseType = CloseType.DESTROY): void {
     this.show();
-    void this.class.close(QUESTION, type);
+    void this.playedClass.close(QUESTION, type);
   }
   /** The child reports that a question is stuck, so its view is removed. */
   forceEnd(name = QUESTION): void {
     if (name === QUESTION && this.viewOf(name)) this.show();
-    void this.class.host.destroyBrowserView(name);
+    void this.playedClass.host.destroyBrowserView(name);
   }
   packageComes(tid: number, hasCome = true): void {
-    this.packages.get(tid)?.(hasCome);
+    this.packageCallbacks.get(tid)?.(hasCome);
   }
   bringPackages(): void {
-    for (const tid of this.packages.keys()) this.packageComes(tid);
+    for (const tid of this.packageCallbacks.keys()) this.packageComes(tid);
   }
-  die(): void {
+  crash(): void {
     this.viewOf(QUESTION)?.emit('process-gone', { reason: 'crashed', exitCode: 1 });
   }
   hang(name = QUESTION): void {
@@ -205,7 +209,7 @@ beforeEach(async () => {
   await lesson.begin();
 });
 afterEach(() => {
-  lesson.class.end();
+  lesson.playedClass.end();
   vi.useRealTimers();
 });
 
@@ -214,10 +218,10 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'the room closes a question whose page does not get ready',
     async lesson => {
-      lesson.stepTime = NEVER_MS;
+      lesson.stepMs = NEVER_MS;
       lesson.ask();
       await passTime(4000);
-      lesson.stepTime = 50;
+      lesson.stepMs = 50;
       lesson.closeByRoom(CloseType.DESTROY);
       return 0;
     },
@@ -225,10 +229,10 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'the room resets a question whose page does not get ready',
     async lesson => {
-      lesson.stepTime = NEVER_MS;
+      lesson.stepMs = NEVER_MS;
       lesson.ask();
       await passTime(4000);
-      lesson.stepTime = 50;
+      lesson.stepMs = 50;
       lesson.closeByRoom(CloseType.RESET);
       return 0;
     },
@@ -300,7 +304,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       lesson.packageComes(6, false);
       await passTime(100);
       lesson.solve(6);
-      lesson.expectedScreen = { page: lesson.expectedScreen.page };
+      lesson.expectedScreen = { pageNumber: lesson.expectedScreen.pageNumber };
       return 0;
     },
   ],
@@ -329,7 +333,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'a question is changed, and solved, while its page starts slowly',
     async lesson => {
-      lesson.stepTime = 6000;
+      lesson.stepMs = 6000;
       lesson.ask();
       await passTime(1000);
       lesson.change();
@@ -341,11 +345,11 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'the page of a question needs its third try',
     async lesson => {
-      lesson.stepTime = NEVER_MS;
+      lesson.stepMs = NEVER_MS;
       lesson.ask();
       lesson.solve();
       await passTime(20_000);
-      lesson.stepTime = 50;
+      lesson.stepMs = 50;
       return 26_000;
     },
   ],
@@ -374,7 +378,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'the child ends a question that still loads',
     async lesson => {
-      lesson.stepTime = 5000;
+      lesson.stepMs = 5000;
       lesson.ask();
       await passTime(1000);
       lesson.forceEnd();
@@ -386,10 +390,10 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     async lesson => {
       lesson.ask();
       await passTime(1000);
-      lesson.stepTime = 500;
+      lesson.stepMs = 500;
       lesson.change();
       await passTime(100);
-      lesson.die();
+      lesson.crash();
       return 2000;
     },
   ],
@@ -402,7 +406,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       await passTime(1000);
       lesson.solve();
       await passTime(1000);
-      lesson.die();
+      lesson.crash();
       return 500;
     },
   ],
@@ -411,10 +415,10 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     async lesson => {
       lesson.ask();
       await passTime(1000);
-      lesson.stepTime = 9000;
+      lesson.stepMs = 9000;
       lesson.change();
       await passTime(1000);
-      lesson.stepTime = 50;
+      lesson.stepMs = 50;
       lesson.close();
       return 100;
     },
@@ -487,7 +491,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'a question that hangs while it loads is closed, and the page is turned',
     async lesson => {
-      lesson.stepTime = NEVER_MS;
+      lesson.stepMs = NEVER_MS;
       lesson.ask();
       await passTime(500);
       lesson.sendTogether(() => {
@@ -513,7 +517,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     'a question that does not come is asked, closed and followed by the next one, all at once',
     async lesson => {
-      lesson.stepTime = NEVER_MS;
+      lesson.stepMs = NEVER_MS;
       lesson.sendTogether(() => {
         lesson.ask();
         lesson.close();
@@ -521,7 +525,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
         lesson.turnTo(6);
       });
       await passTime(3000);
-      lesson.stepTime = 50;
+      lesson.stepMs = 50;
       return 20_000;
     },
   ],
@@ -533,7 +537,7 @@ test.each(troubles)('the child sees the right screen when %s', async (_what, hap
 
 /** Ends all problems, then asks a question and expects it to be the one that is open. */
 async function expectGoodEnd(lesson: Lesson, what: string): Promise<void> {
-  lesson.stepTime = 50;
+  lesson.stepMs = 50;
   lesson.bringPackages();
   lesson.ask();
   lesson.turnTo(9);
@@ -565,7 +569,7 @@ test('the last question is the one that is open after any sequence of actions an
     ['turns the page', () => lesson.turnTo(random(8))],
     ['the room closes the question', () => lesson.closeByRoom(random(2) ? RESET : DESTROY)],
     ['the child ends it', () => lesson.forceEnd()],
-    ['its page dies', () => lesson.die()],
+    ['its page dies', () => lesson.crash()],
     ['its page hangs', () => lesson.hang()],
     ['its page loads anew', () => lesson.reload()],
     ["the lesson's pages hang", () => lesson.hang(COURSE)],
@@ -582,7 +586,7 @@ test('the last question is the one that is open after any sequence of actions an
     for (let step = 0; step < 20; step++) {
       const [name, action] = actions[random(actions.length)]!;
       const ms = [0, 0, 20, 200, 3000, 16_000][random(6)]!;
-      lesson.stepTime = [10, 50, 50, 1000, 9000, NEVER_MS][random(6)]!;
+      lesson.stepMs = [10, 50, 50, 1000, 9000, NEVER_MS][random(6)]!;
       action();
       history.push(`${name}, ${ms}`);
       await passTime(ms);
@@ -593,30 +597,30 @@ test('the last question is the one that is open after any sequence of actions an
 
 test.each([1, 2])(
   'a closed question finishes its DESTROY hook before the next one opens, with %i asked meanwhile',
-  async next => {
+  async questionCount => {
     lesson.ask();
     await passTime(1000);
-    lesson.stepTime = 300;
+    lesson.stepMs = 300;
     lesson.change();
     await passTime(100);
-    lesson.stepTime = 500;
+    lesson.stepMs = 500;
     lesson.close();
-    for (let n = 0; n < next; n++) lesson.ask();
+    for (let n = 0; n < questionCount; n++) lesson.ask();
     // By now the question's page has finished the change, but not its DESTROY hook.
     await passTime(400);
-    expect(lesson.visibleScreen.question).toBe(2);
+    expect(lesson.visibleScreen.questionId).toBe(2);
     await lesson.expectRightScreen(1800);
   },
 );
 
 test('a question whose page was only busy is not loaded anew, so the child loses no work', async () => {
-  const page = () => lesson.class.host.views.get(QUESTION);
+  const questionPage = () => lesson.playedClass.host.views.get(QUESTION);
   lesson.ask();
   await passTime(1000);
-  const first = page()!;
-  first.emit('unresponsive');
+  const firstPage = questionPage()!;
+  firstPage.emit('unresponsive');
   await passTime(60_000);
-  expect(page()).toBe(first);
+  expect(questionPage()).toBe(firstPage);
 });
 
 test.each<[what: string, line: string, happens: () => void]>([
@@ -646,7 +650,7 @@ test.each<[what: string, line: string, happens: () => void]>([
     'cannot look for its package',
     'CODE_114: the disk is gone',
     () => {
-      lesson.class.gate.mockRejectedValueOnce(new Error('the disk is gone'));
+      lesson.playedClass.gate.mockRejectedValueOnce(new Error('the disk is gone'));
       lesson.ask(5);
     },
   ],
@@ -665,7 +669,7 @@ test.each<[what: string, line: string, happens: () => void]>([
     'has a page that never becomes ready',
     'CODE_114: 容器任务超时',
     () => {
-      lesson.stepTime = NEVER_MS;
+      lesson.stepMs = NEVER_MS;
       lesson.ask();
     },
   ],

@@ -19,7 +19,7 @@ export interface ClassFacts {
 }
 
 /** Makes a file address. In an address "#" and "?" would end the path, and "%" would begin an escaped character. */
-const fileAddress = (path: string | undefined) =>
+const toFileAddress = (path: string | undefined) =>
   !path || path.startsWith('file:///')
     ? (path ?? '')
     : `file://${path.replace(/[%#?]/g, encodeURIComponent)}`;
@@ -41,11 +41,11 @@ export function registrationsOf(
     ...entry,
     resourceSplit: Number(entry.resourceSplitConfig ?? 0),
     isAIClass: lecture.isAI ? 1 : 0,
-    containerStartParams: { ...facts.common, ...startParams(entry, lecture, facts) },
+    containerStartParams: { ...facts.common, ...startParamsOf(entry, lecture, facts) },
   }));
 }
 
-function startParams(
+function startParamsOf(
   entry: ContainerPackage,
   lecture: LectureRoomConfig,
   { uid, appId, appVersionCode, appHost }: ClassFacts,
@@ -63,7 +63,7 @@ function startParams(
     isPlayback: lecture.isPlayBack,
     isAIClass: lecture.isAI ? 1 : 0,
     sourceType,
-    resourceUrl: isCocos(sourceType) ? fileAddress(resourcePath) : resourcePath,
+    resourceUrl: isCocos(sourceType) ? toFileAddress(resourcePath) : resourcePath,
     resourcePath,
     interactSourcePath: resourcePath,
     internalProgramPath: path + sep,
@@ -71,12 +71,12 @@ function startParams(
     isHalfTrue: true,
     isForeignCourse: false,
     isRecovery: false,
-    ...(isCocos(sourceType) && gameEngineParams(entry)),
+    ...(isCocos(sourceType) && gameEngineParamsOf(entry)),
   };
 }
 
 /** The engine's asset bundles lie in its own folder as copies, or all in one folder of the lesson. */
-const gameEngineParams = ({ hdSourceCopy, hdSourcePath }: ContainerPackage) => ({
+const gameEngineParamsOf = ({ hdSourceCopy, hdSourcePath }: ContainerPackage) => ({
   noCopyFile: hdSourceCopy ? 0 : 1,
-  bundleUrl: hdSourceCopy ? '' : fileAddress(hdSourcePath),
+  bundleUrl: hdSourceCopy ? '' : toFileAddress(hdSourcePath),
 });

@@ -78,7 +78,7 @@ export class ClassCourseware {
   /** The main run or the idle run; runs for single questions go on beside it. */
   private currentRun: PackageRun | undefined;
   /** The idle run stops for a question whose package is missing, and goes on after it. */
-  private idleRun: 'not asked for' | 'started' | 'interrupted' = 'not asked for';
+  private idleRunState: 'not asked for' | 'started' | 'interrupted' = 'not asked for';
   /** The main run of a live class. Its events go to the last caller of `runMIXRoomLectureDownload`. */
   private mixRun: PackageRun | undefined;
   private _cb: PackageRunReceiver | undefined;
@@ -124,7 +124,7 @@ export class ClassCourseware {
     DownloadLog.info('本次下载方案：新版下载 AI originData: ', JSON.stringify(data));
     this.stopDownload();
     this._enableResourceSplit = true;
-    const list = this.formatSplit(data, { hdSourceCopy: false, reSourceSplit: true });
+    const list = this.splitPackages(data, { hdSourceCopy: false, reSourceSplit: true });
     const config = { ...this._getConfig(), unzipNoticeEarly: 0 };
     DownloadLog.info('本次下载方案：新版下载 AI config: ', JSON.stringify(config));
     this.startRun(new PackageRun(), list, config, cb);
@@ -143,7 +143,7 @@ export class ClassCourseware {
       return;
     }
     const config = { ...options, ...this._getConfig(), whenErrorStop: false, markPoint: false };
-    this.idleRun = 'started';
+    this.idleRunState = 'started';
     this.startRun(new PackageRun(), list, config, ({ parameters }) => {
       if (parameters.allDoneList) cb(parameters.allDoneList);
     });
@@ -151,9 +151,9 @@ export class ClassCourseware {
 
   /** Fetches the package of a question whose signal waits. Stops the main run for it, and interrupts the idle run. */
   runLectureSingleDownload(tid: number, cb: PackageRunReceiver): void {
-    const isIdleRunWanted = this.idleRun !== 'not asked for';
+    const isIdleRunWanted = this.idleRunState !== 'not asked for';
     this.stopDownload();
-    if (isIdleRunWanted) this.idleRun = 'interrupted';
+    if (isIdleRunWanted) this.idleRunState = 'interrupted';
     const item = this.queryTidSource(tid);
     if (!item) {
       cb(notFoundEvent());
@@ -170,17 +170,17 @@ export class ClassCourseware {
     const receivers = [cb];
     this.questionReceivers.set(placeKey, receivers);
     const config = { ...this._getConfig(), parallel: 1, markPoint: false, unzipNoticeEarly: 0 };
-    const run = new PackageRun().start([item], config, event => {
+    const whenFinished = new PackageRun().start([item], config, event => {
       if (isLast(event)) this.questionReceivers.delete(placeKey);
       for (const receive of receivers) receive(event);
       if (isLast(event)) this.continueIdleRun();
     });
-    inBackground('package of a question', run);
+    inBackground('package of a question', whenFinished);
   }
 
   /** Fetches what an interrupted idle run hasn't brought, unless another question still waits. */
   private continueIdleRun(): void {
-    if (this.idleRun !== 'interrupted' || this.questionReceivers.size > 0) return;
+    if (this.idleRunState !== 'interrupted' || this.questionReceivers.size > 0) return;
     const remainingPackages = this._source.idleDownloadList.filter(item => !fileKind(item.targetUnzipPath));
     this.runMIXRoomLectureIdleDownload({}, () => {}, remainingPackages);
   }
@@ -203,7 +203,7 @@ export class ClassCourseware {
   /** Ends the main or the idle run. Packages of single questions go on. */
   stopDownload(): void {
     this.currentRun?.stop();
-    this.idleRun = 'not asked for';
+    this.idleRunState = 'not asked for';
     this.startPredownloadRoom = false;
   }
 
@@ -242,13 +242,13 @@ export class ClassCourseware {
     DownloadLog.info('originData: ', JSON.stringify(data));
     const lists = formatOriginResource(data);
     const { resourceSplitConfig, sourceList, curResourceId } = lists;
-    const gray = this.zozodAdOptimizeConfig();
-    this._enableResourceSplit = Boolean(gray.open && resourceSplitConfig);
+    const optimizeConfig = this.zozodAdOptimizeConfig();
+    this._enableResourceSplit = Boolean(optimizeConfig.open && resourceSplitConfig);
     const version = this._enableResourceSplit ? '新版下载' : '旧版下载';
-    DownloadLog.info(`本次下载方案：${version}`, JSON.stringify(gray));
+    DownloadLog.info(`本次下载方案：${version}`, JSON.stringify(optimizeConfig));
     DownloadLog.info(`本次课程 ${summaryOf(lists)}`);
-    const layout = { hdSourceCopy: !gray.cosCpy, reSourceSplit: Boolean(resourceSplitConfig) };
-    const splitList = this.formatSplit(lists, layout);
+    const layout = { hdSourceCopy: !optimizeConfig.cosCpy, reSourceSplit: Boolean(resourceSplitConfig) };
+    const splitList = this.splitPackages(lists, layout);
     const list = this._enableResourceSplit
       ? splitList
       : sourceManager.formatSourceData(sourceList, curResourceId, layout);
@@ -258,7 +258,7 @@ export class ClassCourseware {
   }
 
   /** Returns the packages that are needed before class, and keeps the rest for later. */
-  private formatSplit(data: AICoursewareData, layout: LessonLayout): PlacedPackage[] {
+  private splitPackages(data: AICoursewareData, layout: LessonLayout): PlacedPackage[] {
     const { softwarePackageList, resourcePackageList, curResourceId, lastSendTid, downloadVolume } = data;
     const software = sourceManager.formatSourceData(softwarePackageList, curResourceId, layout);
     const resources = sourceManager.formatSourceData(resourcePackageList, curResourceId, layout);

@@ -3,7 +3,7 @@ import type { ListedPackage } from '../../vocabulary';
 import * as IPreloading from '../../vocabulary/preloading-codes';
 
 /** Members that pages get exactly as the service has sent them. */
-interface PassedOn {
+interface UnchangedMembers {
   totalResourceSize?: number;
   resourceSplitConfig?: unknown;
   resourcePackageList?: ListedPackage[];
@@ -12,7 +12,7 @@ interface PassedOn {
   lastSendTid?: number | string;
 }
 
-export interface PreloadingCourse extends PassedOn {
+export interface PreloadingCourse extends UnchangedMembers {
   /** The first is the room that this entry is for. */
   liveRoomIdList: (number | string)[];
   /** 1: the courseware comes as a list of packages for the game engine. */
@@ -44,7 +44,7 @@ export interface PackageAddress {
 }
 
 /** One room's courseware. */
-export interface CoursewareResource extends PassedOn {
+export interface CoursewareResource extends UnchangedMembers {
   resourceId: number | string;
   courseware?: unknown;
   cocosResource?: unknown;
@@ -67,17 +67,17 @@ export interface CoursewareResourceSet {
 const ON = 1;
 
 /** The record's size, to be spread into a new record. Adds no member if the old record has none. */
-const sizeOf = <Key extends string>(record: Partial<Record<Key, number>>, key: Key) =>
+const pickSize = <Key extends string>(record: Partial<Record<Key, number>>, key: Key) =>
   key in record ? ({ [key]: record[key] } as Partial<Record<Key, number>>) : {};
 
-const firstOf = (items: readonly ListedPackage[], type: number) =>
+const findByType = (items: readonly ListedPackage[], type: number) =>
   items.find(({ sourceType }) => sourceType === type);
 
 const addressOf = (item: ListedPackage): PackageAddress => ({
   url: item.url,
   md5: item.digest,
   cdnUrlList: item.cdnUrlList || [],
-  ...sizeOf(item, 'resourceSize'),
+  ...pickSize(item, 'resourceSize'),
 });
 
 /** Formats the data of one class. Each call needs a new object: a second call would add to the first result. */
@@ -114,7 +114,7 @@ export class courseWareData {
       courseware: formatCourseWare(course),
       ...packages,
       lbkSignal: getSignalUrl(sourceList),
-      ...sizeOf(course, 'totalResourceSize'),
+      ...pickSize(course, 'totalResourceSize'),
       ...getResourceSplit(course),
     };
   }
@@ -128,7 +128,7 @@ const formatCourseWare = (course: PreloadingCourse) => ({
 });
 
 function formatCourseWareApp({ sourceList, coursewareOnlineUrl, onlineHdResourcePath }: PreloadingCourse) {
-  const program = firstOf(sourceList, IPreloading.sourceType.program);
+  const program = findByType(sourceList, IPreloading.sourceType.program);
   if (!program) return {};
   const isForEngine = program.appType === IPreloading.appType.neirong;
   return {
@@ -141,13 +141,13 @@ function formatCourseWareApp({ sourceList, coursewareOnlineUrl, onlineHdResource
 }
 
 function formatCourseWareData({ sourceList, coursewareUrl, ...course }: PreloadingCourse) {
-  const lecture = firstOf(sourceList, IPreloading.sourceType.lecture);
+  const lecture = findByType(sourceList, IPreloading.sourceType.lecture);
   if (!lecture) return undefined;
   const record = { onlineUrl: coursewareUrl, percentage: 50, ...addressOf(lecture) };
   if (!course.lectureSwitch) return record;
   const zips = course.lectureZips!;
-  const main = zips.findLast(({ md5 }) => md5 === course.lectureZipMd5)!;
-  return { ...record, url: main.url, md5: main.md5, fragment: formatFragment(zips) };
+  const mainZip = zips.findLast(({ md5 }) => md5 === course.lectureZipMd5)!;
+  return { ...record, url: mainZip.url, md5: mainZip.md5, fragment: formatFragment(zips) };
 }
 
 const formatFragment = (zips: NonNullable<PreloadingCourse['lectureZips']>) => ({
@@ -155,7 +155,7 @@ const formatFragment = (zips: NonNullable<PreloadingCourse['lectureZips']>) => (
     url: zip.url,
     md5: zip.md5,
     name: zip.filename,
-    ...sizeOf(zip, 'resourceSize'),
+    ...pickSize(zip, 'resourceSize'),
   })),
 });
 
@@ -168,13 +168,13 @@ const formatCoCosResource = ({ cocosSourceList }: PreloadingCourse) => ({
 });
 
 function formatUiConfig(sourceList: readonly ListedPackage[]): CoursewareResource['uiConfig'] {
-  const item = firstOf(sourceList, IPreloading.sourceType.UiConfig);
+  const item = findByType(sourceList, IPreloading.sourceType.UiConfig);
   if (!item?.url) return { data: { percentage: 0, url: '', md5: '', cdnUrlList: [] } };
   return { data: { percentage: 20, ...addressOf(item) } };
 }
 
 function getSignalUrl(sourceList: readonly ListedPackage[]): { url: string; md5: string } {
-  const { url = '', digest = '' } = firstOf(sourceList, IPreloading.sourceType.lbpSignal) ?? {};
+  const { url = '', digest = '' } = findByType(sourceList, IPreloading.sourceType.lbpSignal) ?? {};
   return { url, md5: digest };
 }
 

@@ -8,6 +8,7 @@ import { grayControl } from '../../settings/gray-control';
 import {
   ContainerSignalType,
   type IFEDownloadEventType,
+  ISignalResourceInterceptStatus,
   type LectureDownloadEvent,
   type ListedPackage,
   type PlacedPackage,
@@ -36,13 +37,13 @@ vi.mock('../../courseware/package-run', () => ({
 }));
 vi.mock('../../monitoring/senders/apm', () => ({ apmTool: { _log2APMV2: vi.fn() } }));
 
-const item = (sourceType: number, tid?: number): ListedPackage => ({
+const listedPackage = (sourceType: number, tid?: number): ListedPackage => ({
   sourceType,
   url: `http://cdn/${sourceType}-${tid}`,
   digest: `d${sourceType}${tid ?? ''}`,
   tid,
 });
-const QUESTIONS = [1, 2, 3, 4].map(tid => item(2, tid));
+const QUESTIONS = [1, 2, 3, 4].map(tid => listedPackage(2, tid));
 
 const lesson = (id: number, more: object = {}) => ({
   curResourceId: id,
@@ -50,9 +51,9 @@ const lesson = (id: number, more: object = {}) => ({
     {
       // The service writes ids as numbers or as text.
       resourceId: String(id),
-      sourceList: [item(81)],
+      sourceList: [listedPackage(81)],
       resourceSplitConfig: true,
-      softwarePackageList: [item(81)],
+      softwarePackageList: [listedPackage(81)],
       resourcePackageList: QUESTIONS,
       downloadVolume: 50,
       lastSendTid: 2,
@@ -62,10 +63,10 @@ const lesson = (id: number, more: object = {}) => ({
 });
 const digests = (run: Run | undefined) => run?.list.map(({ extData }) => extData.digest);
 
-let manager: ClassCourseware;
+let courseware: ClassCourseware;
 beforeEach(() => {
   runs.length = 0;
-  manager = new ClassCourseware();
+  courseware = new ClassCourseware();
   vi.spyOn(grayControl, 'queryGrayConfig').mockImplementation(key =>
     key === 'PC_ZOZODAD_OPTIMIZE' ? { open: 1, cosCpy: 1 } : 0,
   );
@@ -73,88 +74,91 @@ beforeEach(() => {
 
 test('a page that asks for courseware during its early download joins it and gets its further events', () => {
   const [onTheWay, page] = [vi.fn(), vi.fn()];
-  manager.runMIXRoomLectureDownload(lesson(1), onTheWay, true);
+  courseware.runMIXRoomLectureDownload(lesson(1), onTheWay, true);
   expect(digests(runs[0])).toEqual(['d81', 'd22', 'd23']);
   runs[0]!.report('download');
-  manager.runMIXRoomLectureDownload(lesson(1), page);
+  courseware.runMIXRoomLectureDownload(lesson(1), page);
   expect(runs).toHaveLength(1);
   runs[0]!.report('finish');
   expect([onTheWay, page].map(receiver => receiver.mock.calls.length)).toEqual([1, 1]);
-  manager.runMIXRoomLectureDownload(lesson(1), page);
+  courseware.runMIXRoomLectureDownload(lesson(1), page);
   expect(runs).toHaveLength(2);
 });
 
 test.each([
-  ['was stopped', () => manager.stopDownload()],
+  ['was stopped', () => courseware.stopDownload()],
   [
     'could not start',
     () =>
       expect(() =>
-        manager.runMIXRoomLectureDownload({ curResourceId: 1, resource: [] }, vi.fn(), true),
+        courseware.runMIXRoomLectureDownload({ curResourceId: 1, resource: [] }, vi.fn(), true),
       ).toThrow(),
   ],
 ])('a page starts its own download if the early one %s', (_, end) => {
-  manager.runMIXRoomLectureDownload(lesson(1), vi.fn(), true);
+  courseware.runMIXRoomLectureDownload(lesson(1), vi.fn(), true);
   end();
   const page = vi.fn();
-  manager.runMIXRoomLectureDownload(lesson(1), page);
+  courseware.runMIXRoomLectureDownload(lesson(1), page);
   runs.at(-1)!.report('finish');
   expect(page).toHaveBeenCalledOnce();
 });
 
 test('the end of a package download of the last lesson does not affect the next lesson', () => {
   const page = vi.fn();
-  manager.runMIXRoomLectureDownload(lesson(1), vi.fn());
-  manager.runLectureSingleDownload(4, vi.fn());
-  manager.runMIXRoomLectureDownload(lesson(2), page);
+  courseware.runMIXRoomLectureDownload(lesson(1), vi.fn());
+  courseware.runLectureSingleDownload(4, vi.fn());
+  courseware.runMIXRoomLectureDownload(lesson(2), page);
   runs[1]!.report('finish');
   runs[2]!.report('finish');
   expect(page).toHaveBeenCalledOnce();
 });
 
 test('the idle download fetches all remaining packages except the one that a signal is waiting for', () => {
-  const done = vi.fn();
-  manager.runMIXRoomLectureDownload(lesson(1, { downloadVolume: 0 }), vi.fn());
-  manager.runLectureSingleDownload(3, vi.fn());
+  const onDone = vi.fn();
+  courseware.runMIXRoomLectureDownload(lesson(1, { downloadVolume: 0 }), vi.fn());
+  courseware.runLectureSingleDownload(3, vi.fn());
   expect(runs[0]!.stop).toHaveBeenCalled();
   expect(digests(runs[1])).toEqual(['d23']);
-  manager.runMIXRoomLectureIdleDownload({}, done);
+  courseware.runMIXRoomLectureIdleDownload({}, onDone);
   expect(digests(runs[2])).toEqual(['d21', 'd22', 'd24']);
   runs[2]!.report('download', { progress: 50 });
   runs[2]!.report('download', { progress: 100, allDoneList: [] });
-  expect(done).toHaveBeenCalledExactlyOnceWith([]);
+  expect(onDone).toHaveBeenCalledExactlyOnceWith([]);
 });
 
 test('questions whose packages share a folder wait for a download each', () => {
-  manager.runMIXRoomLectureDownload(lesson(1, { resourcePackageList: [item(23, 1), item(23, 2)] }), vi.fn());
-  for (const tid of [1, 2]) manager.runLectureSingleDownload(tid, vi.fn());
+  courseware.runMIXRoomLectureDownload(
+    lesson(1, { resourcePackageList: [listedPackage(23, 1), listedPackage(23, 2)] }),
+    vi.fn(),
+  );
+  for (const tid of [1, 2]) courseware.runLectureSingleDownload(tid, vi.fn());
   expect(runs.slice(1).map(digests)).toEqual([['d231'], ['d232']]);
 });
 
 test('an interrupted idle download goes on when no question waits any more, unless the class is over', () => {
-  manager.runMIXRoomLectureDownload(lesson(1, { downloadVolume: 0 }), vi.fn());
-  manager.runLectureSingleDownload(3, vi.fn());
-  manager.runMIXRoomLectureIdleDownload({}, vi.fn());
-  manager.runLectureSingleDownload(4, vi.fn());
+  courseware.runMIXRoomLectureDownload(lesson(1, { downloadVolume: 0 }), vi.fn());
+  courseware.runLectureSingleDownload(3, vi.fn());
+  courseware.runMIXRoomLectureIdleDownload({}, vi.fn());
+  courseware.runLectureSingleDownload(4, vi.fn());
   expect(runs[2]!.stop).toHaveBeenCalled();
   runs[3]!.report('finish');
   expect(runs).toHaveLength(4);
   runs[1]!.report('finish');
   // Nothing is on the disk here.
   expect(digests(runs[4])).toEqual(['d21', 'd22', 'd23', 'd24']);
-  manager.runLectureSingleDownload(2, vi.fn());
-  manager.stopDownload();
+  courseware.runLectureSingleDownload(2, vi.fn());
+  courseware.stopDownload();
   runs[5]!.report('finish');
   expect(runs).toHaveLength(6);
 });
 
 test('without the gray switch a lesson is downloaded in one list, and nothing is left for idle times', () => {
   vi.mocked(grayControl.queryGrayConfig).mockReturnValue({ open: 0, cosCpy: 1 });
-  const done = vi.fn();
-  manager.runMIXRoomLectureDownload(lesson(1), vi.fn());
-  manager.runMIXRoomLectureIdleDownload({}, done);
+  const onDone = vi.fn();
+  courseware.runMIXRoomLectureDownload(lesson(1), vi.fn());
+  courseware.runMIXRoomLectureIdleDownload({}, onDone);
   expect(digests(runs[0])).toEqual(['d81']);
-  expect(done).toHaveBeenCalledWith([]);
+  expect(onDone).toHaveBeenCalledWith([]);
 });
 
 test.each([
@@ -164,14 +168,19 @@ test.each([
   [4, 4, [], [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]],
   [4, -1, [], [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]],
   [4, 100, [1, 2, 3, 4, 5, 6, 7, 8, 9, 10], []],
-])('from question %j on, %i percent: %j first, and %j in idle times', (tid, volume, main, idle) => {
+])('from question %j on, %i percent: %j first, and %j in idle times', (tid, percent, mainTids, idleTids) => {
   const items = Array.from({ length: 10 }, (_, index) => ({ tid: index + 1 }) as PlacedPackage);
-  const { mainList, idleList } = dataSplitByTid(items, tid, volume);
-  expect([mainList, idleList].map(list => list.map(item => item.tid))).toEqual([main, idle]);
+  const { mainList, idleList } = dataSplitByTid(items, tid, percent);
+  expect([mainList, idleList].map(list => list.map(item => item.tid))).toEqual([mainTids, idleTids]);
 });
 
 test('class data is converted to one record for each room, up to the first unreadable one', () => {
-  const sourceList = [item(1), { ...item(2), resourceSize: 7 }, item(9), item(10)];
+  const sourceList = [
+    listedPackage(1),
+    { ...listedPackage(2), resourceSize: 7 },
+    listedPackage(9),
+    listedPackage(10),
+  ];
   const courses = [{ liveRoomIdList: [0], sourceList, coursewareUrl: 'online' }, { liveRoomIdList: [5] }];
   const record = new courseWareData().coursewareDataFormat(8, { courseWare: courses as never });
   expect(record).toMatchObject({ dataComplated: true, coursewareCdnUrlListSwitch: false, curResourceId: 8 });
@@ -189,7 +198,7 @@ test('a lesson that comes in parts is converted with all its parts', () => {
   const zip = (md5: string) => ({ url: `http://cdn/${md5}`, md5, filename: `${md5}.zip` });
   const course = {
     liveRoomIdList: [5],
-    sourceList: [item(2)],
+    sourceList: [listedPackage(2)],
     lectureSwitch: 1,
     lectureZips: [zip('a'), zip('b')],
     lectureZipMd5: 'a',
@@ -209,6 +218,7 @@ test('a lesson that comes in parts is converted with all its parts', () => {
 
 // --- the gate
 
+const { ING, PASS, FAIL, ABORT, NOFOUND } = ISignalResourceInterceptStatus;
 const sentStatuses: ResourceStatus[] = [];
 const statuses = () => sentStatuses.splice(0).map(({ tid, status }) => [tid, status]);
 const signal = (
@@ -221,11 +231,11 @@ const signal = (
   container: { name, rootPath: '/choice' },
 });
 
-function gateOf(isThere = false) {
-  manager.runMIXRoomLectureDownload(lesson(1), vi.fn());
+function createGate(isThere = false) {
+  courseware.runMIXRoomLectureDownload(lesson(1), vi.fn());
   runs.length = 0;
-  vi.spyOn(manager, 'checkSingleFinished').mockResolvedValue(isThere);
-  return new TidResourceDownload(status => sentStatuses.push(status), manager);
+  vi.spyOn(courseware, 'checkSingleFinished').mockResolvedValue(isThere);
+  return new TidResourceDownload(status => sentStatuses.push(status), courseware);
 }
 
 test.each([
@@ -233,53 +243,53 @@ test.each([
   ['without a question', signal(), false, []],
   ['that closes', signal(2, ContainerSignalType.Close), false, []],
   ['that opens the course', signal(2, ContainerSignalType.Bootstrap, 'courseContainer'), false, []],
-  ['of a question that the lesson lacks', signal(77), false, [[77, 5]]],
-])('a signal %s goes on at once', async (_, waiting, isThere, expected) => {
-  expect(await gateOf(isThere).handleTid(waiting)).toBe(true);
+  ['of a question that the lesson lacks', signal(77), false, [[77, NOFOUND]]],
+])('a signal %s goes on at once', async (_, waitingSignal, isThere, expected) => {
+  expect(await createGate(isThere).handleTid(waitingSignal)).toBe(true);
   expect(statuses()).toEqual(expected);
   expect(runs).toEqual([]);
 });
 
 test.each<[string, IFEDownloadEventType, string, boolean, Partial<ResourceStatus>]>([
-  ['arrives', 'finish', '', true, { status: 2, pageUrl: join('/choice/index.html') }],
+  ['arrives', 'finish', '', true, { status: PASS, pageUrl: join('/choice/index.html') }],
   [
     'fails because the disk is full',
     'downloadError',
     '1003_2',
     false,
-    { status: 3, errMsg: '存储空间不足，释放空间后重试吧～' },
+    { status: FAIL, errMsg: '存储空间不足，释放空间后重试吧～' },
   ],
   [
     'fails because of the network',
     'downloadError',
     '1004_2',
     false,
-    { status: 3, errMsg: '网络不稳定，尝试更换网络重试吧～' },
+    { status: FAIL, errMsg: '网络不稳定，尝试更换网络重试吧～' },
   ],
-])('a signal waits until its package %s', async (_, event, errType, canPass, last) => {
-  const answer = gateOf().handleTid(signal(2));
+])('a signal waits until its package %s', async (_, event, errType, canPass, lastStatus) => {
+  const answer = createGate().handleTid(signal(2));
   await vi.waitFor(() => expect(runs).toHaveLength(1));
   runs[0]!.report('download');
   runs[0]!.report(event, { errType });
   expect(await answer).toBe(canPass);
-  expect(sentStatuses.at(-1)).toMatchObject(last);
-  expect(statuses()[0]).toEqual([2, 1]);
+  expect(sentStatuses.at(-1)).toMatchObject(lastStatus);
+  expect(statuses()[0]).toEqual([2, ING]);
 });
 
 test.each([
   ['begins a question', signal(2, ContainerSignalType.Bootstrap)],
   ['turns a page', signal(2, ContainerSignalType.Update, 'courseContainer')],
-])('a signal that %s waits for its package', async (_, waiting) => {
-  void gateOf().handleTid(waiting);
+])('a signal that %s waits for its package', async (_, waitingSignal) => {
+  void createGate().handleTid(waitingSignal);
   await vi.waitFor(() => expect(runs).toHaveLength(1));
-  expect(statuses()).toEqual([[2, 1]]);
+  expect(statuses()).toEqual([[2, ING]]);
 });
 
 test('a package that was downloaded ahead of class is there only when it is unpacked', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'package-'));
   onTestFinished(() => removeFolder(folder));
   const [fullPath, targetUnzipPath] = [join(folder, '2.zip'), join(folder, '2')];
-  const isThere = () => manager.checkSingleFinished({ fullPath, targetUnzipPath } as PlacedPackage);
+  const isThere = () => courseware.checkSingleFinished({ fullPath, targetUnzipPath } as PlacedPackage);
   writeFileSync(fullPath, '');
   expect(await isThere()).toBe(false);
   mkdirSync(targetUnzipPath);
@@ -287,47 +297,47 @@ test('a package that was downloaded ahead of class is there only when it is unpa
 });
 
 test('two signals of one question wait for one download, and go on together', async () => {
-  const gate = gateOf();
+  const gate = createGate();
   const answers = [gate.handleTid(signal(1))];
-  await vi.waitFor(() => expect(statuses()).toEqual([[1, 1]]));
+  await vi.waitFor(() => expect(statuses()).toEqual([[1, ING]]));
   answers.push(gate.handleTid(signal(1)));
   await vi.waitFor(() => expect(sentStatuses).toHaveLength(2));
   expect(statuses()).toEqual([
-    [1, 4],
-    [1, 1],
+    [1, ABORT],
+    [1, ING],
   ]);
   expect(runs).toHaveLength(1);
   runs[0]!.report('finish');
   expect(await Promise.all(answers)).toEqual([true, true]);
   expect(statuses()).toEqual([
-    [1, 2],
-    [1, 2],
+    [1, PASS],
+    [1, PASS],
   ]);
 });
 
 test('the page follows the package of the latest question only, but each signal gets its answer', async () => {
-  const gate = gateOf();
-  const first = gate.handleTid(signal(1));
+  const gate = createGate();
+  const firstAnswer = gate.handleTid(signal(1));
   await vi.waitFor(() => expect(runs).toHaveLength(1));
-  const second = gate.handleTid(signal(2));
+  const secondAnswer = gate.handleTid(signal(2));
   await vi.waitFor(() => expect(runs).toHaveLength(2));
   expect(statuses()).toEqual([
-    [1, 1],
-    [1, 4],
-    [2, 1],
+    [1, ING],
+    [1, ABORT],
+    [2, ING],
   ]);
   runs[0]!.report('finish');
   runs[1]!.report('downloadError', { errType: '1004_2' });
-  expect(await Promise.all([first, second])).toEqual([true, false]);
+  expect(await Promise.all([firstAnswer, secondAnswer])).toEqual([true, false]);
   expect(statuses()).toEqual([
-    [1, 2],
-    [2, 3],
+    [1, PASS],
+    [2, FAIL],
   ]);
   for (const tid of ['2', 2]) {
-    const before = runs.length;
-    const again = gate.reTryTid(tid);
-    await vi.waitFor(() => expect(runs).toHaveLength(before + 1));
-    runs[before]!.report('finish');
-    expect(await again).toBe(true);
+    const runCount = runs.length;
+    const retry = gate.reTryTid(tid);
+    await vi.waitFor(() => expect(runs).toHaveLength(runCount + 1));
+    runs[runCount]!.report('finish');
+    expect(await retry).toBe(true);
   }
 });

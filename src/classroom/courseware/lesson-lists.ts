@@ -24,11 +24,12 @@ export type LessonData = Pick<CoursewareResourceSet, 'resource' | 'curResourceId
 
 /** Fails for data without a record for the current room. */
 export function formatOriginResource({ resource, curResourceId }: LessonData): LessonSourceLists {
-  const room = resource.find(({ resourceId }) => String(resourceId) === String(curResourceId));
-  if (!room) throw new Error(`no courseware for the room ${curResourceId}`);
-  const { softwarePackageList, resourcePackageList, lastSendTid, resourceSplitConfig, downloadVolume } = room;
+  const record = resource.find(({ resourceId }) => String(resourceId) === String(curResourceId));
+  if (!record) throw new Error(`no courseware for the room ${curResourceId}`);
+  const { softwarePackageList, resourcePackageList, lastSendTid, resourceSplitConfig, downloadVolume } =
+    record;
   return {
-    sourceList: room.sourceList?.length ? room.sourceList : formatOldVersion(room),
+    sourceList: record.sourceList?.length ? record.sourceList : formatOldVersion(record),
     softwarePackageList: softwarePackageList ?? [],
     resourcePackageList: resourcePackageList ?? [],
     lastSendTid,
@@ -41,8 +42,8 @@ export function formatOriginResource({ resource, curResourceId }: LessonData): L
 /** The packages of a lesson whose record has no `sourceList`, but names them one by one. */
 function formatOldVersion({ uiConfig, lbkSignal, lbkCourseware }: CoursewareResource): ListedPackage[] {
   const items: ListedPackage[] = [];
-  const add = (alias: string, place: PackageAddress) => {
-    const { url = '', md5 = '', cdnUrlList = [], resourceSize = 0 } = place;
+  const add = (alias: string, address: PackageAddress) => {
+    const { url = '', md5 = '', cdnUrlList = [], resourceSize = 0 } = address;
     items.push({ digest: md5, url, cdnUrlList, sourceType: querySourceTypeByAlias(alias)!, resourceSize });
   };
   try {
@@ -60,17 +61,17 @@ function formatOldVersion({ uiConfig, lbkSignal, lbkCourseware }: CoursewareReso
 }
 
 /**
- * Chooses the questions' packages that are fetched before class: `volume` percent of all, starting with the question
+ * Chooses the questions' packages that are fetched before class: `percent` of all, starting with the question
  * `tid` that the class has come to. Later ones are fetched in idle moments, earlier ones only when a signal needs them.
  * If none is chosen, all are fetched in idle moments.
  */
 export function dataSplitByTid(
   items: readonly PlacedPackage[],
   tid: number | string = 0,
-  volume = 0,
+  percent = 0,
 ): { mainList: PlacedPackage[]; idleList: PlacedPackage[] } {
-  if (volume >= 100) return { mainList: [...items], idleList: [] };
-  const count = Math.round((items.length * volume) / 100);
+  if (percent >= 100) return { mainList: [...items], idleList: [] };
+  const count = Math.round((items.length * percent) / 100);
   if (!(count > 0)) return { mainList: [], idleList: [...items] };
   const start = Math.max(
     0,

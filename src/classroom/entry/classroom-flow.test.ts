@@ -17,8 +17,8 @@ test.each([
 });
 
 test('_jumpUrl resolves to false if the page does not load or the address is missing', async () => {
-  const lost = { loadURL: async () => false };
-  expect(await classroomV2._jumpUrl('https://velmora-class.example', undefined, lost)).toBe(false);
+  const failingTarget = { loadURL: async () => false };
+  expect(await classroomV2._jumpUrl('https://velmora-class.example', undefined, failingTarget)).toBe(false);
   expect(await classroomV2._jumpUrl('', undefined, { loadURL: async () => true })).toBe(false);
 });
 

@@ -50,7 +50,7 @@ const OLDER_GENERATION = 10;
 /** Carries out requests to enter a room: leaves the open room, checks the request, opens the new one. */
 export class GoClassRoomEntry {
   /** The last request, until its room is open. A new object each time, because the same room may be requested again. */
-  private pendingRequest: { target: string } | undefined;
+  private pendingRequest: { roomKey: string } | undefined;
   /** Enters the class before which an update was offered. Called if the student skips the update. */
   private enterWithoutUpdate: (() => Promise<void>) | undefined;
   private hasSkippedUpdate = false;
@@ -87,9 +87,9 @@ export class GoClassRoomEntry {
       return GoClassRoomLog.error('switchRoom error no arg: ', list);
     }
     if (!request) return refuse('request');
-    const target = request.urlArguments.lessonId ?? JSON.stringify(request.options);
-    if (target === this.pendingRequest?.target) return GoClassRoomLog.info('going there already', target);
-    const pendingRequest = { target };
+    const roomKey = request.urlArguments.lessonId ?? JSON.stringify(request.options);
+    if (roomKey === this.pendingRequest?.roomKey) return GoClassRoomLog.info('going there already', roomKey);
+    const pendingRequest = { roomKey };
     this.pendingRequest = pendingRequest;
     try {
       await this.enterRoom(list, request, stages);
@@ -191,14 +191,14 @@ export class GoClassRoomEntry {
       GoClassRoomLog.debug('goClassRoomEntry handle beforeCheck 课中双云规则检测结果: ', hasRules);
       if (!hasRules) return 'rules';
       const { lessonId } = urlArguments;
-      const switches = withinLimit(
+      const fetchingSwitches = withinLimit(
         'gray',
         () => grayControl.whenGoClass(lessonId),
         undefined,
         ANSWER_LIMIT_MS,
       );
       if (await this.isUpdateInTheWay(urlArguments)) return 'update';
-      await switches;
+      await fetchingSwitches;
       return undefined;
     } finally {
       clearTimeout(waitNoticeTimer);

@@ -26,9 +26,9 @@ export const lostClass = {
 
   /** The request by which this student had entered the class. */
   read(): unknown[] | undefined {
-    const lost = localData.get(LocalDataKey.LOST_CLASS) as LostClass | undefined;
-    const isRecent = lost && Math.abs(Date.now() - lost.at) < RETURN_LIMIT_MS;
-    return isRecent && lost.uid === currentUid() ? lost.request : undefined;
+    const lastClass = localData.get(LocalDataKey.LOST_CLASS) as LostClass | undefined;
+    const isRecent = lastClass && Math.abs(Date.now() - lastClass.at) < RETURN_LIMIT_MS;
+    return isRecent && lastClass.uid === currentUid() ? lastClass.request : undefined;
   },
 
   /** To be called only when the student is in class again: the client may die once more on the way. */

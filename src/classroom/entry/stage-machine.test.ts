@@ -5,15 +5,15 @@ import { IAPPStageEnum, IEntryEnum } from '../../vocabulary';
 import * as refusals from '../rooms/refusals';
 import { AppBusinessManager } from './stage-machine';
 
-const START = Date.parse('2026-03-01T08:00:00Z');
-const ROOM = ['window', { enter: 'https://velmora-class.example' }];
+const START_TIME = Date.parse('2026-03-01T08:00:00Z');
+const ROOM_REQUEST = ['window', { enter: 'https://velmora-class.example' }];
 
 let manager: AppBusinessManager;
 const enterClass = vi.fn();
 const leaveClass = vi.fn();
 
 beforeEach(() => {
-  vi.useFakeTimers({ now: START });
+  vi.useFakeTimers({ now: START_TIME });
   manager = new AppBusinessManager({
     goClassRoom: { execute: enterClass, isUnderway: true },
     exitRoom: { execute: leaveClass },
@@ -35,31 +35,33 @@ test.each([
   ['5001 ms later is carried out', 5001, 2],
   ['after the clock was set back two hours is carried out', -7_200_000, 2],
   ['after the clock was set forward two hours is carried out', 7_200_000, 2],
-])('a second request to go to class %s', async (_when, elapsed, entered) => {
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM);
-  vi.setSystemTime(START + elapsed);
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM);
-  expect(enterClass).toHaveBeenCalledTimes(entered);
+])('a second request to go to class %s', async (_when, elapsedMs, entryCount) => {
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM_REQUEST);
+  vi.setSystemTime(START_TIME + elapsedMs);
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM_REQUEST);
+  expect(enterClass).toHaveBeenCalledTimes(entryCount);
 });
 
 test('of two requests to go to class in the same turn only the first is carried out', async () => {
-  const both = [ROOM, ['other']].map(args => manager.entryHandle(IEntryEnum.GoClassRoomEntry, args));
-  await Promise.all(both);
-  expect(enterClass.mock.calls.map(([args]) => args)).toEqual([ROOM]);
+  const requests = [ROOM_REQUEST, ['other']].map(args =>
+    manager.entryHandle(IEntryEnum.GoClassRoomEntry, args),
+  );
+  await Promise.all(requests);
+  expect(enterClass.mock.calls.map(([args]) => args)).toEqual([ROOM_REQUEST]);
 });
 
 test('after a crash the same class is entered again, unless it has died as soon as it opened', async () => {
-  const refused = vi.spyOn(refusals, 'refuse').mockReturnValue();
-  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM);
-  manager.stage(IAPPStageEnum.APP_ENTER_ROOM, { goClassRoomOpt: ROOM });
+  const refuse = vi.spyOn(refusals, 'refuse').mockReturnValue();
+  await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM_REQUEST);
+  manager.stage(IAPPStageEnum.APP_ENTER_ROOM, { goClassRoomOpt: ROOM_REQUEST });
   const crash = () => {
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_REENTER_ROOM, { doClose: true });
     return vi.advanceTimersByTimeAsync(0);
   };
   await crash();
-  expect([enterClass.mock.calls.length, refused.mock.calls]).toEqual([1, [['lost']]]);
+  expect([enterClass.mock.calls.length, refuse.mock.calls]).toEqual([1, [['lost']]]);
   vi.advanceTimersByTime(6000);
   await crash();
-  expect(enterClass.mock.calls.map(([args]) => args)).toEqual([ROOM, ROOM]);
-  expect(refused).toHaveBeenCalledTimes(1);
+  expect(enterClass.mock.calls.map(([args]) => args)).toEqual([ROOM_REQUEST, ROOM_REQUEST]);
+  expect(refuse).toHaveBeenCalledTimes(1);
 });

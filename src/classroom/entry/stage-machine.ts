@@ -80,7 +80,7 @@ export class AppBusinessManager implements Stages {
   };
   private currentStage: IAPPStageEnum = IAPPStageEnum.NORMAL;
   /** Timer of a request that came too soon. */
-  private delayedRequest: NodeJS.Timeout | undefined;
+  private delayedRequestTimer: NodeJS.Timeout | undefined;
 
   constructor(private readonly needs: StageNeeds) {}
 
@@ -134,7 +134,7 @@ export class AppBusinessManager implements Stages {
       PcStageLog.error('当前调用正在进行中,间隔低于5s，请稍后再尝试！！！');
       return false;
     }
-    clearTimeout(this.delayedRequest);
+    clearTimeout(this.delayedRequestTimer);
     globalEventHub.emit(Event.APP_BEFORE_CLASSENTER);
     await this.needs.goClassRoom.execute(args, this);
     return true;
@@ -150,13 +150,13 @@ export class AppBusinessManager implements Stages {
     const isNeedless = this.needs.goClassRoom.isUnderway || (isAtHome && isRoomOpen);
     if (isNeedless || application.isQuitting) return;
     const lastStart = this.contextData.timer[Event.APP_BEFORE_CLASSENTER]?.start ?? 0;
-    const delay = lastStart + GO_CLASS_INTERVAL_MS - Date.now();
-    clearTimeout(this.delayedRequest);
-    this.delayedRequest = setTimeout(() => {
+    const delayMs = lastStart + GO_CLASS_INTERVAL_MS - Date.now();
+    clearTimeout(this.delayedRequestTimer);
+    this.delayedRequestTimer = setTimeout(() => {
       // A student who has left the room meanwhile doesn't go where its page wanted to.
       if (isAtHome || !current?.isLeft) inBackground('class after a moment', this.goToClass(args, true));
-    }, delay);
-    if (isAtHome) showWaitNotice(delay);
+    }, delayMs);
+    if (isAtHome) showWaitNotice(delayMs);
   }
 
   private async leaveClass(request: ExitRoomRequest): Promise<void> {
@@ -189,11 +189,11 @@ export class AppBusinessManager implements Stages {
   }
 
   /** True when the interval has passed since the event. A clock that was set back must not lock the student out. */
-  _dispatchIntervalChecker(event: string, interval: number, ignore: boolean): boolean {
+  _dispatchIntervalChecker(event: string, intervalMs: number, ignore: boolean): boolean {
     const lastStart = this.contextData.timer[event]?.start ?? 0;
-    PcStageLog.info(event, '频率限制', `${interval}ms`, lastStart);
+    PcStageLog.info(event, '频率限制', `${intervalMs}ms`, lastStart);
     const elapsed = Date.now() - lastStart;
-    return ignore || elapsed > interval || elapsed < 0;
+    return ignore || elapsed > intervalMs || elapsed < 0;
   }
 
   /**
@@ -213,8 +213,8 @@ export class AppBusinessManager implements Stages {
   }
 
   _calcStageTime(from: string, to: string): number | undefined {
-    const { [from]: first, [to]: second } = this.contextData.timer;
-    return first && second && second.start - first.end;
+    const { [from]: fromMoment, [to]: toMoment } = this.contextData.timer;
+    return fromMoment && toMoment && toMoment.start - fromMoment.end;
   }
 }
 

@@ -17,8 +17,8 @@ const QUESTIONS = [
 let folder: string;
 let sendRequest: (name: string, request?: unknown) => Promise<unknown>;
 let player: AISignalPlayer;
-const played = vi.fn(async (_: ClassSignal) => {});
-const answered = vi.fn();
+const handleAIAction = vi.fn(async (_: ClassSignal) => {});
+const sendToPage = vi.fn();
 
 beforeEach(() => {
   vi.clearAllMocks();
@@ -29,7 +29,7 @@ beforeEach(() => {
   writeFileSync(join(folder, 'map.txt'), '{"at": [1, 2]}');
   player = new AISignalPlayer({
     containers: {
-      _handleAIAction: played,
+      _handleAIAction: handleAIAction,
       _queryContainerInfo: async ({ sig_no }) =>
         sig_no === 20
           ? { name: 'CODE_114', sourceType: 114, signalType: 3, closeSignalNo: 23, closeSignalType: 4 }
@@ -41,14 +41,17 @@ beforeEach(() => {
     onMainMessage: (listener: BusListener) => {
       sendRequest = async (name, request) => {
         await listener(name, request, { sourceID: PAGE_ID, sourceContainer: 'browserView' });
-        return answered.mock.lastCall?.[1].data;
+        return sendToPage.mock.lastCall?.[1].data;
       };
       return () => {};
     },
-    send2RenderProcess: answered,
+    send2RenderProcess: sendToPage,
   } as unknown as MainWindow;
-  const path = { path: folder, sourceType: 10, sourceTypeName: '' };
-  player._bootstrap({ sourceConfig: { 10: path, 13: path } } as unknown as LectureRoomConfig, window);
+  const packageFolder = { path: folder, sourceType: 10, sourceTypeName: '' };
+  player._bootstrap(
+    { sourceConfig: { 10: packageFolder, 13: packageFolder } } as unknown as LectureRoomConfig,
+    window,
+  );
 });
 afterEach(() => removeFolder(folder));
 
@@ -58,12 +61,12 @@ test('a question opens with its recorded signal and the page’s data, and "clos
   expect(await play('send', { interactId: '5', extData: { isOpen: 1 } })).toEqual({ status: 0, data: {} });
   await play('send', { interactId: 5, extData: { tries: 2 } });
   await play('close', { interactId: 5, extData: { x: 1 } });
-  expect(played.mock.calls.map(([signal]) => signal)).toEqual([
+  expect(handleAIAction.mock.calls.map(([signal]) => signal)).toEqual([
     expect.objectContaining({ sig_no: 20 }),
     { sig_no: 20, data: { interactId: 5, text: 'first', isOpen: 1, tries: 2 } },
     { sig_no: 23, data: { x: 1 }, sig_v: 2, sig_ss: 0 },
   ]);
-  expect(answered.mock.lastCall).toEqual([
+  expect(sendToPage.mock.lastCall).toEqual([
     'AISignalPlayerReturnData',
     { type: 'AISignalPlayerPlayAction', data: { status: 0, data: {} } },
     { targetId: PAGE_ID },
@@ -76,7 +79,7 @@ test.each([
   ['a close before anything was opened', 'close', 5],
 ])('%s is answered with an error, since the page waits for it', async (_what, action, interactId) => {
   expect(await play(action, { interactId })).toEqual({ status: 1, errmsg: expect.any(String) });
-  expect(played).not.toHaveBeenCalled();
+  expect(handleAIAction).not.toHaveBeenCalled();
 });
 
 test('thumbnails come with the address of their folder', async () => {
@@ -87,10 +90,10 @@ test('thumbnails come with the address of their folder', async () => {
 test.each([
   ['a failed question', 114, 1],
   ['a failed game engine, which the room page restarts itself,', 85, 0],
-])('%s is reported to the page %i times', async (_what, sourceType, times) => {
+])('%s is reported to the page %i times', async (_what, sourceType, reportCount) => {
   await play('send', { interactId: 5 });
-  answered.mockClear();
+  sendToPage.mockClear();
   const config = { containerName: 'one', sourceType } as ConstructorParameters<typeof ContainerTaskError>[0];
   player._handleErrorSignalHandle(new ContainerTaskError(config, Hooks.BOOTSTRAP, 'too slow', true));
-  expect(answered).toHaveBeenCalledTimes(times);
+  expect(sendToPage).toHaveBeenCalledTimes(reportCount);
 });

@@ -41,7 +41,7 @@ type PlayResult = { status: 0; data: Record<string, never> } | { status: 1; errm
 /** The state of one class. The next class gets a new one. */
 interface Lesson {
   window: MainWindow;
-  signals: SignalStore | undefined;
+  signalStore: SignalStore | undefined;
   thumbnails: Promise<AIThumbnailConfig | undefined>;
   /** The signal that closes what was opened last. */
   closeSignal?: ClassSignal;
@@ -67,7 +67,7 @@ export class AISignalPlayer {
     if (!thumbnailFolder) SignalManagerLog.error('not found AI video thumbnail path config!!');
     this.lesson = {
       window,
-      signals: signalFolder ? openSignals(signalFolder) : undefined,
+      signalStore: signalFolder ? openSignals(signalFolder) : undefined,
       thumbnails: thumbnailFolder ? readThumbnails(thumbnailFolder) : Promise.resolve(undefined),
       viewId: 0,
     };
@@ -88,7 +88,7 @@ export class AISignalPlayer {
     const reply = (data: unknown) => sendToView(lesson.window, name, data, viewId);
     switch (name) {
       case AISignalPlayerIpcEvent.AI_GET_SIGNALIST:
-        return reply(lesson.signals?.getAllOriginSignals() ?? []);
+        return reply(lesson.signalStore?.getAllOriginSignals() ?? []);
       case AISignalPlayerIpcEvent.AI_GET_ROOM_CONTAINER:
         return reply(this.needs.roomContainers());
       case AISignalPlayerIpcEvent.AI_GET_MENU_LIST:
@@ -109,7 +109,9 @@ export class AISignalPlayer {
     const isSend = request.action === IAISignalAction.SEND;
     SignalManagerLog.info(`AI_PLAY_ACTION 当前是${isSend ? '发题' : '关题'}`, request, lesson.closeSignal);
     try {
-      const signal = isSend ? await this.openingSignal(lesson, request) : closingSignal(lesson, request);
+      const signal = isSend
+        ? await this.prepareOpeningSignal(lesson, request)
+        : closingSignal(lesson, request);
       await this.needs.containers._handleAIAction(signal);
       return { status: 0, data: {} };
     } catch (error) {
@@ -120,11 +122,11 @@ export class AISignalPlayer {
   }
 
   /** Adds the page's data to the question's recorded signal. The data stays there when the question is opened again. */
-  private async openingSignal(
+  private async prepareOpeningSignal(
     lesson: Lesson,
     { data: { interactId, extData } }: AIPlayAction,
   ): Promise<ClassSignal> {
-    const signal = lesson.signals?.getSignalByInteractID(Number(interactId));
+    const signal = lesson.signalStore?.getSignalByInteractID(Number(interactId));
     if (!signal) throw new Error(`no signal for interaction ${interactId}`);
     signal.data = { ...signal.data, ...extData };
     const container = await this.needs.containers._queryContainerInfo(signal);
@@ -158,16 +160,16 @@ function closingSignal(lesson: Lesson, { data: { extData } }: AIPlayAction): Cla
 }
 
 function openSignals(folder: string): SignalStore {
-  const file = join(folder, 'merge_signal.txt');
-  SignalManagerLog.info('本地信令文件地址: ', file);
-  return new SignalStore(file, 'interactID');
+  const signalPath = join(folder, 'merge_signal.txt');
+  SignalManagerLog.info('本地信令文件地址: ', signalPath);
+  return new SignalStore(signalPath, 'interactID');
 }
 
 async function readThumbnails(folder: string): Promise<AIThumbnailConfig | undefined> {
-  const map = join(folder, 'map.txt');
-  SignalManagerLog.info('deepMapTxtPath', map);
+  const mapPath = join(folder, 'map.txt');
+  SignalManagerLog.info('deepMapTxtPath', mapPath);
   try {
-    const config = JSON.parse(await readFile(map, 'utf8'));
+    const config = JSON.parse(await readFile(mapPath, 'utf8'));
     const prefix = folder.startsWith('file:///') ? folder : `file://${folder}${sep}`;
     return { prefix: isMac ? encodeURI(prefix) : prefix, config };
   } catch (error) {

@@ -16,12 +16,12 @@ const OPTIONS: LectureOptions = { lessonId: 7, courseConfig: {} };
 
 /** What the services were told, in order. */
 let calls: string[];
-let containersReady: (status: PermanentStatus) => void;
+let finishContainers: (status: PermanentStatus) => void;
 const tellRoomPage = vi.fn();
 let manager: LectureManager;
 let brokenService: string | undefined;
 
-const service = (name: string) => ({
+const createService = (name: string) => ({
   _bootstrap() {
     calls.push(`${name}+`);
     if (brokenService === name) throw new Error(`${name} is broken`);
@@ -37,19 +37,19 @@ beforeEach(() => {
   calls = [];
   brokenService = undefined;
   const callbacks: ((status: PermanentStatus) => void)[] = [];
-  containersReady = status => callbacks.splice(0).forEach(callback => void callback(status));
+  finishContainers = status => callbacks.splice(0).forEach(callback => void callback(status));
   const whenPermanentInitDone = (callback: (status: PermanentStatus) => void) =>
     void callbacks.push(callback);
   const services: LectureServices = {
-    socket: service('socket'),
-    signals: service('signals'),
-    bus: service('bus'),
-    containers: { ...service('containers'), whenPermanentInitDone },
+    socket: createService('socket'),
+    signals: createService('signals'),
+    bus: createService('bus'),
+    containers: { ...createService('containers'), whenPermanentInitDone },
   };
   tellRoomPage.mockClear();
   manager = new LectureManager({
     mixRoom: new RoomLecture('mixRoom', services, options => mixRoomConfig(options, NO_SOURCES)),
-    aiRoom: new RoomLecture('aiRoom', { ...services, aiPlayer: service('player') }, options =>
+    aiRoom: new RoomLecture('aiRoom', { ...services, aiPlayer: createService('player') }, options =>
       aiRoomConfig(options, NO_SOURCES),
     ),
     whenPermanentInitDone,
@@ -66,15 +66,15 @@ afterEach(() => {
 const leaveClass = () => globalEventHub.emit(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT);
 
 test('a live class connects when its permanent containers are open, and its end stops all services', async () => {
-  const entered = vi.fn();
-  globalEventHub.on(IAppGlobalEventEnumV2.APP_CLASSENTER, entered);
+  const onEntered = vi.fn();
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_CLASSENTER, onEntered);
   manager._lectureBootstrap(OPTIONS, windowOf('class'));
   manager._lectureStart(OPTIONS);
-  expect(entered).toHaveBeenCalledOnce();
+  expect(onEntered).toHaveBeenCalledOnce();
   await vi.advanceTimersByTimeAsync(500);
   expect(calls).toEqual(['socket+', 'signals+', 'bus+', 'containers+', 'containers!']);
 
-  containersReady({ 81: true, 85: false });
+  finishContainers({ 81: true, 85: false });
   expect(calls.slice(5)).toEqual(['signals ready', 'socket!']);
   const data = { status: 1, data: { 81: true, 85: false } };
   expect(tellRoomPage).toHaveBeenCalledWith({ event: 'INIT_CONTAINER_SETUP', data });

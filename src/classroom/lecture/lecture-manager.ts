@@ -52,7 +52,7 @@ export class LectureManager {
     localData.set(LocalDataKey.D3D_TYPE, options.d3dType || 0);
     appState.setState(ROOM.GO_ROOM_OPTIONS, options);
     this.runningLecture?.lecture._close();
-    const lecture = this.lectures.get(window) ?? this.lectureOfRoom();
+    const lecture = this.lectures.get(window) ?? this.chooseLecture();
     this.lectures.set(window, lecture);
     this.startServices(lecture, options, window);
     globalEventHub.once(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, this._lectureClose);
@@ -74,7 +74,7 @@ export class LectureManager {
     this.onLecturePermanentInitDone(status => this.reportPermanent(status));
   }
 
-  private lectureOfRoom(): RoomLecture {
+  private chooseLecture(): RoomLecture {
     const { mixRoom, aiRoom } = this.needs;
     return appState.getState(ROOM.ROOM_TYPE) === RoomType.MIX_ROOM_LIVE ? mixRoom : aiRoom;
   }

@@ -19,7 +19,7 @@ export class Room {
   constructor(
     readonly window: Window,
     /** The page that the student sees, with the button for leaving. */
-    readonly page: () => Page,
+    readonly getPage: () => Page,
   ) {}
 
   /** Closes its window, and settles when that has gone. */
@@ -49,8 +49,8 @@ class ActiveRoom extends Events<RoomEvents> {
     return this.current !== undefined;
   }
 
-  enter(window: Window, page: () => Page = () => window.page): void {
-    const room = new Room(window, page);
+  enter(window: Window, getPage: () => Page = () => window.page): void {
+    const room = new Room(window, getPage);
     this.current = room;
     askBeforeClosing(room);
     window.on('close', () => {

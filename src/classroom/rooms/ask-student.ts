@@ -49,38 +49,38 @@ async function showQuestion(
   const stopWatching = window.page.once('did-navigate', () => {
     hasNavigated = true;
   });
-  const id = await modal
+  const dialogId = await modal
     .create(asker, options)
     .catch(error => {
       stopWaiting();
       if (!hasNavigated) throw error;
     })
     .finally(stopWatching);
-  const dialog = typeof id === 'number' ? windows.pageById(id) : null;
-  if (!dialog) return undefined;
+  const dialogPage = typeof dialogId === 'number' ? windows.pageById(dialogId) : null;
+  if (!dialogPage) return undefined;
   return new Promise(resolve => {
     const stopServing = serve(messages, dialogMessages, {
       renderUIDialogEvent: ({ page: sender }, button) => {
-        if (sender !== dialog) return;
+        if (sender !== dialogPage) return;
         resolve(button === IpcRenderUIDialogEvent.ConfirmBtnClick);
-        modal.destroy(asker, dialog.id);
+        modal.destroy(asker, dialogPage.id);
       },
     });
-    const showsRoom = () =>
-      page === window.page && window.views.some(view => view.page !== dialog && !view.page.isLoading);
+    const isRoomShown = () =>
+      page === window.page && window.views.some(view => view.page !== dialogPage && !view.page.isLoading);
     let isOpen = true;
-    dialog.once('destroyed', () => {
+    dialogPage.once('destroyed', () => {
       isOpen = false;
       stopServing();
       stopWaiting();
       resolve(undefined);
     });
-    close = () => modal.destroy(asker, dialog.id);
+    close = () => modal.destroy(asker, dialogPage.id);
     if (hasPageCome) close();
     const watch = async () => {
       while (isOpen) {
         await sleep(CHECK_INTERVAL_MS);
-        const isOver = page.isDestroyed || showsRoom() || (await isDrawn());
+        const isOver = page.isDestroyed || isRoomShown() || (await isDrawn());
         // The student may have answered meanwhile, because `isDrawn` waits long for a page that hangs.
         if (isOver && isOpen) return close();
       }

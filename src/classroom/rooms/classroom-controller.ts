@@ -33,7 +33,7 @@ class ClassroomController {
   /** The latest class's window, kept after the class until the next one opens. */
   mainManager: MainWindow | null = null;
   /** Opened while the service is still asked whether the class may be entered. */
-  private preparedRoom: MainWindow | undefined;
+  private preparedWindow: MainWindow | undefined;
 
   /** Once, when the first home page is there. */
   setup(): void {
@@ -60,41 +60,44 @@ class ClassroomController {
    * the browser is slow to open a window.
    */
   prepareWindow({ sanLive }: RoomOptions): Window | null | undefined {
-    if (!this.preparedRoom || this.preparedRoom.currentWindow?.isDestroyed) {
-      this.preparedRoom = openRoomWindow(sanLive ? 'bwSanlive' : 'bw');
+    if (!this.preparedWindow || this.preparedWindow.currentWindow?.isDestroyed) {
+      this.preparedWindow = openRoomWindow(sanLive ? 'bwSanlive' : 'bw');
     }
-    return this.preparedRoom?.currentWindow;
+    return this.preparedWindow?.currentWindow;
   }
 
   /** Ends the prepared window: there is no class after all. */
   async closePreparedWindow(): Promise<void> {
-    const { preparedRoom } = this;
-    this.preparedRoom = undefined;
-    await preparedRoom?.destory();
+    const { preparedWindow } = this;
+    this.preparedWindow = undefined;
+    await preparedWindow?.destory();
   }
 
   private initAll(url: string, roomConfig: RoomOptions): void {
     const window = this.prepareWindow(roomConfig);
-    const room = this.preparedRoom;
-    this.preparedRoom = undefined;
-    if (!room || !window) return void refuse('window');
-    this.mainManager = room;
-    mixRoomDataInit(room, window);
+    const mainWindow = this.preparedWindow;
+    this.preparedWindow = undefined;
+    if (!mainWindow || !window) return void refuse('window');
+    this.mainManager = mainWindow;
+    mixRoomDataInit(mainWindow, window);
     // An older classroom calls the older host object, and so do views that other views have opened.
     upcalls.serveOlderPages();
     this.bindEvent(window);
-    activeRoom.enter(window, () => room.browserViews[BrowserViewNameAlias.ROOM]?.bv.page ?? window.page);
-    reveal(room, window, url);
+    activeRoom.enter(
+      window,
+      () => mainWindow.browserViews[BrowserViewNameAlias.ROOM]?.bv.page ?? window.page,
+    );
+    reveal(mainWindow, window, url);
     displayAwake.start();
-    behaviorLog.openListenTask(room);
+    behaviorLog.openListenTask(mainWindow);
   }
 
   private bindEvent(window: Window): void {
     window.on('close', () => {
-      const exit = appState.getState(STATE.ROOM.IS_EXIT_CLASS_ROOM);
-      EV2AppInitLog.info('liveRoomWindow close 3正常 1右键', exit);
+      const closeType = appState.getState(STATE.ROOM.IS_EXIT_CLASS_ROOM);
+      EV2AppInitLog.info('liveRoomWindow close 3正常 1右键', closeType);
       const { action, origin } = ExitRoomCloseType;
-      apmTool._log2APM({ bus_interroom_exit: exit === action ? action : origin });
+      apmTool._log2APM({ bus_interroom_exit: closeType === action ? action : origin });
       stopWatching();
     });
     window.on('closed', () => {
@@ -126,12 +129,12 @@ class ClassroomController {
    */
   async switchRoom(options: RoomOptions, turnBack: () => void): Promise<void> {
     const { current } = activeRoom;
-    const next = this.prepareWindow(options);
-    if (next && current) {
-      next.on('close', () => this.preparedRoom?.currentWindow === next && turnBack());
+    const nextWindow = this.prepareWindow(options);
+    if (nextWindow && current) {
+      nextWindow.on('close', () => this.preparedWindow?.currentWindow === nextWindow && turnBack());
       current.isBeingReplaced = true;
-      await showNextRoom(current, next);
-      await within(next.whenShown(), NEXT_ROOM_LIMIT_MS);
+      await showNextRoom(current, nextWindow);
+      await within(nextWindow.whenShown(), NEXT_ROOM_LIMIT_MS);
     }
     await current?.leave();
   }

@@ -32,7 +32,7 @@ export function askBeforeClosing(room: Room): void {
   let refusalTimes: number[] = [];
   const askPage = async () => {
     room.isBeingClosed = true;
-    const page = room.page();
+    const page = room.getPage();
     const answer = page.executeJavaScript<boolean>(MAY_CLOSE_SCRIPT).catch(() => true);
     const mayClose = await within(answer, page.isLoading ? LOADING_PAGE_LIMIT_MS : ANSWER_LIMIT_MS);
     // The student has chosen meanwhile to enter the room again, because its page hangs.

@@ -5,7 +5,7 @@ import type { Unsubscribe } from '../../shell/types';
 const NO_BLOCKER_ID = -1;
 
 let allowSleep: Unsubscribe | undefined;
-let lastId = 0;
+let lastBlockerId = 0;
 
 /** Keeps the display on until the room is left, because nobody touches the mouse during a lesson. */
 export const displayAwake = {
@@ -18,8 +18,8 @@ export const displayAwake = {
     // When one class follows another, the display could go off between two blockers.
     if (allowSleep) return;
     allowSleep = desktop.blockDisplaySleep();
-    lastId += 1;
-    appState.setState(STATE.APP.PREVENT_SLEEP_ID, lastId);
+    lastBlockerId += 1;
+    appState.setState(STATE.APP.PREVENT_SLEEP_ID, lastBlockerId);
   },
 
   stop(): void {

@@ -8,7 +8,7 @@ import { configurationScript } from '../../windows/bridge-scripts';
 export const SPLASH_AFTER_MS = 700;
 export const SPLASH_LIMIT_MS = 5000;
 /** The business type of the sister brand, which has a splash of its own. As a number, 3 gets the usual splash. */
-const VRELL = '3';
+const VRELL_BIZ_TYPE = '3';
 
 export interface SplashOptions {
   /** The room that is being loaded. */
@@ -49,7 +49,8 @@ export class RoomLaunchBW {
     remoteWin.show();
     this.endIfPageComesFirst(remoteWin);
     remoteWin.once('closed', () => this.room === remoteWin && this.destroy());
-    const address = bizType === VRELL ? renderProtocol.loading_goClass_vrell : renderProtocol.loading_goClass;
+    const address =
+      bizType === VRELL_BIZ_TYPE ? renderProtocol.loading_goClass_vrell : renderProtocol.loading_goClass;
     // Fails when the room's page is there first, which ends the splash. That happens often.
     splash.page.loadURL(address).catch(() => {});
     this.timer = setTimeout(() => this.destroy(), SPLASH_LIMIT_MS);

@@ -150,8 +150,8 @@ export class MainWindow {
     });
     apmTool._log2APM({ bus_interroom_exit: ExitRoomCloseType.crash });
     report(FlowHookId.CRASHED);
-    const crashed = { name: MainWindowOptions.NAME, type: ContainerFlag.BW, ...details };
-    roomControllerEvent.emit('render-process-gone', crashed);
+    const crashDetails = { name: MainWindowOptions.NAME, type: ContainerFlag.BW, ...details };
+    roomControllerEvent.emit('render-process-gone', crashDetails);
   }
 
   /** Takes a page address or a file. False when its page could not be loaded. */
@@ -287,8 +287,8 @@ export class MainWindow {
     const bounding = this.correctBounds(options.bounding);
     const created = this.browserViewManager?.createBrowserView({ ...options, bounding });
     this.eyeMode();
-    const room = options.name === BrowserViewNameAlias.ROOM && this.browserViews[options.name];
-    if (room) this.onRoomView(room.bv.page);
+    const roomView = options.name === BrowserViewNameAlias.ROOM && this.browserViews[options.name];
+    if (roomView) this.onRoomView(roomView.bv.page);
     return created;
   }
 
@@ -325,8 +325,8 @@ async function logProcessorUse({ id, page }: Window): Promise<void> {
   await sleep(MEASURING_TIME_MS);
   const metrics = await application.metrics();
   const pid = await page.getOSProcessId();
-  const process = metrics.find(metric => metric.pid === pid);
-  if (process) BwmLog.error(`BW页面失去响应_bwId:${id}`, { cpu: round(process.cpu) });
+  const processMetrics = metrics.find(metric => metric.pid === pid);
+  if (processMetrics) BwmLog.error(`BW页面失去响应_bwId:${id}`, { cpu: round(processMetrics.cpu) });
 }
 
 const textOf = ({ width, height }: Size) => `${width} × ${height}`;

@@ -6,8 +6,8 @@ const LOCAL_READING_ARGUMENT = 'offinep=/elearning/course/local_videoplayer';
 const OWN_PLAYER_ADDRESS = 'vedozeroz://static/elearning/course/';
 
 /**
- * Whether a page that ships with the client plays the lesson. It does without a network, and for requests of the
- * client's own home page, whose addresses begin with `OWN_PLAYER_ADDRESS`.
+ * Whether the lesson needs a page that ships with the client: if there is no network, or if the client's own home page
+ * has asked for it. The addresses of such requests begin with `OWN_PLAYER_ADDRESS`.
  */
 export const needsShippedPage = (address: string, isOffline: boolean): boolean =>
   isOffline || address.startsWith(OWN_PLAYER_ADDRESS);
@@ -18,12 +18,12 @@ export const needsShippedPage = (address: string, isOffline: boolean): boolean =
  */
 export function interceptOfflineURL(address: string): string {
   const isShipped = address.indexOf('local_') > 0 || address.startsWith(OWN_PLAYER_ADDRESS);
-  const url = isShipped ? shippedPage(address) : address;
-  return `${url}${url.indexOf('?') > 0 ? '&' : '?'}${LOCAL_READING_ARGUMENT}`;
+  const pageAddress = isShipped ? toShippedAddress(address) : address;
+  return `${pageAddress}${pageAddress.indexOf('?') > 0 ? '&' : '?'}${LOCAL_READING_ARGUMENT}`;
 }
 
 /** `file:` becomes the client's scheme: elsewhere the page wouldn't find the lesson that the home page has stored. */
-function shippedPage(address: string): string {
+function toShippedAddress(address: string): string {
   const folder = runtimeConfig.offlineSanliveRoom ?? '';
   return address
     .replace(/^file:\/\//, 'vedozeroz://static')

@@ -30,10 +30,10 @@ export class RoomManager {
   _goOfflineRoom({ enter, uid = '', id = '', bizLine }: RoomOptions): void {
     const path = enter?.split('///')[1];
     if (!path) return void showBrokenRequest('进教室参数异常，请退出重新进入！');
-    const room = openRoomWindow('offlineBwBridge');
-    const window = room?.currentWindow;
-    if (!room || !window) return void refuse('window');
-    mixRoomDataInit(room, window);
+    const mainWindow = openRoomWindow('offlineBwBridge');
+    const window = mainWindow?.currentWindow;
+    if (!mainWindow || !window) return void refuse('window');
+    mixRoomDataInit(mainWindow, window);
     this.watch(window);
     activeRoom.enter(window);
     displayAwake.start();
@@ -49,7 +49,7 @@ export class RoomManager {
     // Load the page only when the window is shown. On systems that can't hide a window, the window gets its size only
     // then. When its window changes its size, the page asks the student to enter again.
     window.show();
-    const load = () => window.whenShown().then(() => room.loadURL(address));
+    const load = () => window.whenShown().then(() => mainWindow.loadURL(address));
     inBackground('offline room', openPage({ window, load }));
   }
 

@@ -44,10 +44,10 @@ export function goClassRoomV1(address: string): void {
   const openWindows = studentsWindows();
   GoClassRoomLog.info('checkActiveWindow : ', openWindows.length);
   if (openWindows.length > 1) {
-    const current = openWindows.at(-1)?.page.url;
+    const openAddress = openWindows.at(-1)?.page.url;
     console.warn(
       '已经有教室打开，当前打开教室请求被拒绝当前打开的教室地址',
-      current,
+      openAddress,
       '被拒绝的教室地址',
       address,
     );

@@ -9,19 +9,19 @@ const READING_TIME_MS = 4000;
 
 /** Why a class can't be entered, for the log and for the student. */
 const REASONS = {
-  rules: { log: '双云检测失败', sentence: '暂时进不了教室，请检查网络后再试一次' },
+  rules: { logText: '双云检测失败', sentence: '暂时进不了教室，请检查网络后再试一次' },
   /** The update window is open and says the rest. */
-  update: { log: '更新检测： 需要更新', sentence: '' },
-  window: { log: '教室窗口未打开', sentence: '教室没能打开，请关闭其他窗口后再试一次' },
-  lost: { log: '教室意外关闭', sentence: '教室意外关闭了，请重新进入' },
-  request: { log: '进教室参数无法识别', sentence: '没有找到这间教室，请从课程列表重新进入' },
+  update: { logText: '更新检测： 需要更新', sentence: '' },
+  window: { logText: '教室窗口未打开', sentence: '教室没能打开，请关闭其他窗口后再试一次' },
+  lost: { logText: '教室意外关闭', sentence: '教室意外关闭了，请重新进入' },
+  request: { logText: '进教室参数无法识别', sentence: '没有找到这间教室，请从课程列表重新进入' },
 } as const;
 export type Refusal = keyof typeof REASONS;
 
 /** Shows the home page, whatever was on the screen before, and tells the student why the class can't be entered. */
 export function refuse(reason: Refusal): void {
-  const { log, sentence } = REASONS[reason];
-  GoClassRoomLog.error('goClassRoom error: ', log);
+  const { logText, sentence } = REASONS[reason];
+  GoClassRoomLog.error('goClassRoom error: ', logText);
   showHome();
   if (sentence) showToastAtHome(sentence);
 }
@@ -35,12 +35,12 @@ export function showBrokenRequest(text: string): void {
 }
 
 /**
- * Tells a student who goes to class from home that it opens within so many milliseconds. One who comes from another room
- * sees the splash, and would read this only when back at home.
+ * Tells a student at home that the class opens within `waitMs`. A student who comes from another room sees the splash
+ * instead, and would read the notice only when back at home.
  */
-export function showWaitNotice(duration: number): void {
+export function showWaitNotice(waitMs: number): void {
   const isAtHome = windowAdapter.beforeClassMainWindow()?.isVisible();
-  if (isAtHome) showToastAtHome('正在进入教室，请稍等', duration);
+  if (isAtHome) showToastAtHome('正在进入教室，请稍等', waitMs);
 }
 
 function showToastAtHome(msg: string, duration = READING_TIME_MS): void {

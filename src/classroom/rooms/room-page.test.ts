@@ -11,18 +11,18 @@ vi.mock('./ask-student', () => ({ askStudent: vi.fn(async () => false) }));
 test.each([
   ['stops loading without a new document does not ask the student anything', true, 0],
   ['never stops loading asks the student what to do', false, 1],
-])('a classroom that %s', async (_what, ends, questions) => {
+])('a classroom that %s', async (_what, stopsLoading, questionCount) => {
   vi.useFakeTimers();
   vi.mocked(askStudent).mockClear();
   const window = new FakeWindow();
   const { page } = window;
   // It shows something, and is no error page.
   vi.spyOn(page, 'executeJavaScript').mockImplementation(async code => !code.includes('responseStatus'));
-  const opened = openPage({ window });
-  if (ends) page.emit('did-stop-loading');
+  const opening = openPage({ window });
+  if (stopsLoading) page.emit('did-stop-loading');
   await vi.advanceTimersByTimeAsync(60_000);
-  await opened;
-  expect(askStudent).toHaveBeenCalledTimes(questions);
+  await opening;
+  expect(askStudent).toHaveBeenCalledTimes(questionCount);
   vi.useRealTimers();
 });
 
@@ -34,15 +34,15 @@ test('a student who presses "enter again" at once gets into a class whose server
   const { page } = window;
   page.answer = code => !code.includes('responseStatus') && !code.includes('initiatorType');
   page.isLoading = true;
-  let answer: NodeJS.Timeout | undefined;
+  let answerTimer: NodeJS.Timeout | undefined;
   const load = vi.fn(() => {
-    clearTimeout(answer);
-    answer = setTimeout(() => page.emit('dom-ready'), 30_000);
+    clearTimeout(answerTimer);
+    answerTimer = setTimeout(() => page.emit('dom-ready'), 30_000);
     return new Promise<boolean>(() => {});
   });
-  const opened = openPage({ window, load });
+  const opening = openPage({ window, load });
   await vi.advanceTimersByTimeAsync(70_000);
-  await opened;
+  await opening;
   expect([load.mock.calls.length, vi.mocked(askStudent).mock.calls.length]).toEqual([3, 10]);
   vi.useRealTimers();
 });
@@ -50,14 +50,14 @@ test('a student who presses "enter again" at once gets into a class whose server
 test('a classroom that reloads right after it appeared, and fails, asks the student what to do', async () => {
   vi.useFakeTimers();
   vi.mocked(askStudent).mockClear();
-  const room = { loadURL: async () => true } as unknown as MainWindow;
+  const mainWindow = { loadURL: async () => true } as unknown as MainWindow;
   const [window, view] = [new FakeWindow(), new FakeView()];
   const { page } = view;
-  reveal(room, window, 'https://service/room');
+  reveal(mainWindow, window, 'https://service/room');
   window.addView(view);
   let hasFailed = false;
   page.answer = code => (code.includes('responseStatus') ? hasFailed : true);
-  room.onRoomView(page);
+  mainWindow.onRoomView(page);
   page.emit('dom-ready');
   await vi.advanceTimersByTimeAsync(1000);
   page.emit('did-start-loading');
@@ -97,11 +97,11 @@ test('a classroom that shows only a turning wheel at first does not ask the stud
   let isDrawn = false;
   window.page.answer = code =>
     code.includes('getAnimations') || (isDrawn && !code.includes('responseStatus'));
-  const opened = openPage({ window, load: async () => true });
+  const opening = openPage({ window, load: async () => true });
   await vi.advanceTimersByTimeAsync(10_000);
   isDrawn = true;
   await vi.advanceTimersByTimeAsync(5000);
-  await opened;
+  await opening;
   expect(askStudent).not.toHaveBeenCalled();
   vi.useRealTimers();
 });
@@ -113,9 +113,9 @@ test('a classroom whose style sheets failed to load is reloaded once, without as
   window.page.url = 'https://service/room';
   window.page.answer = code => code.includes('initiatorType') || !code.includes('responseStatus');
   const load = vi.fn(async () => true);
-  const opened = openPage({ window, load });
+  const opening = openPage({ window, load });
   await vi.advanceTimersByTimeAsync(10_000);
-  await opened;
+  await opening;
   expect([load.mock.calls.length, vi.mocked(askStudent).mock.calls.length]).toEqual([2, 0]);
   vi.useRealTimers();
 });
@@ -127,10 +127,10 @@ test('a classroom that starts a download is not reloaded for parts that it has l
   page.url = 'https://service/room';
   page.answer = code => code.includes('initiatorType') || !code.includes('responseStatus');
   const load = vi.spyOn(page, 'loadURL');
-  const opened = openPage({ window });
+  const opening = openPage({ window });
   page.emit('did-stop-loading');
   await vi.advanceTimersByTimeAsync(10_000);
-  await opened;
+  await opening;
   expect(load).not.toHaveBeenCalled();
   vi.useRealTimers();
 });

@@ -29,10 +29,10 @@ const LOADING_LIMIT_MS = 20_000;
 const SCRIPT_LIMIT_MS = 20_000;
 
 /** True in an error page: one that the server has sent, or the engine's own for a server that it couldn't reach. */
-const IS_ERROR_PAGE = `${IS_ERROR_RESPONSE} || location.protocol === 'chrome-error:'`;
+const IS_ERROR_PAGE_SCRIPT = `${IS_ERROR_RESPONSE} || location.protocol === 'chrome-error:'`;
 
 /** Hides the text of an error page. A child can't understand "Bad Gateway", and the question over it is enough. */
-const HIDE_ERROR_TEXT = `if (${IS_ERROR_PAGE}) document.documentElement.style.display = 'none'`;
+const HIDE_ERROR_SCRIPT = `if (${IS_ERROR_PAGE_SCRIPT}) document.documentElement.style.display = 'none'`;
 
 const NOT_OPENED_QUESTION = {
   title: '教室还没有打开',
@@ -55,18 +55,18 @@ interface Arrival {
  * Loads a room's page, and asks the student what to do if that fails. Does the same whenever the page reloads or hangs,
  * during the lesson or on the way there.
  */
-export function followPage(first: Arrival): void {
-  const { window, page = window.page } = first;
+export function followPage(firstArrival: Arrival): void {
+  const { window, page = window.page } = firstArrival;
   let isOpening = false;
   let isOnItsWay = false;
   const follow = (arrival: Arrival) => {
     isOpening = true;
-    const opened = openPage(arrival).finally(() => {
+    const opening = openPage(arrival).finally(() => {
       isOpening = false;
       // Another load has begun meanwhile and may fail. So far only the document before it has been checked.
       if (isOnItsWay) followNext();
     });
-    inBackground('page of the room', opened);
+    inBackground('page of the room', opening);
   };
   const followNext = () => {
     if (!isOpening && !isCovered(window, page) && !page.isDestroyed) follow({ window, page });
@@ -75,12 +75,12 @@ export function followPage(first: Arrival): void {
     isOnItsWay = true;
     followNext();
   });
-  for (const end of ['dom-ready', 'did-stop-loading'] as const) {
-    page.on(end, () => {
+  for (const event of ['dom-ready', 'did-stop-loading'] as const) {
+    page.on(event, () => {
       isOnItsWay = false;
     });
   }
-  follow(first);
+  follow(firstArrival);
   offerWayOut(window, page);
 }
 
@@ -111,15 +111,15 @@ const isCovered = (window: Window, page: Page) => page === window.page && window
 export async function openPage({ window, page = window.page, load }: Arrival): Promise<void> {
   const loadAgain = load ?? (() => page.loadURL(page.url).then(() => true, isLoadReplaced));
   // A load that the page has begun itself may end without a new document, as a download does.
-  let isNew = load !== undefined;
+  let hasNewDocument = load !== undefined;
   page.once('dom-ready', () => {
-    isNew = true;
+    hasNewDocument = true;
   });
   let hasCome = await waitForDocument(page, load);
   // A student who has left the room meanwhile is at home, and isn't asked anything.
   const isWanted = () => !page.isDestroyed && !activeRoom.hasLeft(window);
   // Without its styles a classroom can't be used. It is loaded again only once, because they may never come.
-  if (hasCome && isNew && (await lacksParts(page)) && isWanted() && !isCovered(window, page))
+  if (hasCome && hasNewDocument && (await lacksParts(page)) && isWanted() && !isCovered(window, page))
     hasCome = await waitForDocument(page, loadAgain);
   const isMissing = async () => {
     if (!isWanted()) return false;
@@ -127,11 +127,11 @@ export async function openPage({ window, page = window.page, load }: Arrival): P
     return !isThere && isWanted();
   };
   let requestedAt = 0;
-  let requestLimit = 0;
+  let requestLimitMs = 0;
   while (await isMissing()) {
     roomLaunch.destroy();
     showRoomWindow(window);
-    inBackground('text of an error page', page.executeJavaScript(HIDE_ERROR_TEXT));
+    inBackground('text of an error page', page.executeJavaScript(HIDE_ERROR_SCRIPT));
     // A weak computer may take long to draw a room whose document is there.
     const isDrawn = async () => hasCome && !(await isErrorPage(page)) && showsSomething(page);
     const hasConfirmed = await askStudent(window, page, NOT_OPENED_QUESTION, isDrawn);
@@ -139,10 +139,10 @@ export async function openPage({ window, page = window.page, load }: Arrival): P
     // The first request may have been lost with its connection. But a slow server still works on the second: if each press
     // sent another one, the student would never get in.
     const isUnderWay = !hasCome && page.isLoading;
-    const isComing = isUnderWay && performance.now() - requestedAt < requestLimit;
+    const isComing = isUnderWay && performance.now() - requestedAt < requestLimitMs;
     if (!isComing) {
       requestedAt = performance.now();
-      requestLimit = isUnderWay ? requestLimit + LOADING_LIMIT_MS : LOADING_LIMIT_MS;
+      requestLimitMs = isUnderWay ? requestLimitMs + LOADING_LIMIT_MS : LOADING_LIMIT_MS;
     }
     // The question goes away by itself when a page comes after all.
     hasCome = hasConfirmed === undefined || (await waitForDocument(page, isComing ? undefined : loadAgain));
@@ -184,7 +184,7 @@ async function isRoom(window: Window, page: Page): Promise<boolean> {
  * the next document. A page that hangs never answers, and counts as an error page.
  */
 async function isErrorPage(page: Page): Promise<boolean> {
-  const checkPage = () => page.executeJavaScript<boolean>(IS_ERROR_PAGE);
+  const checkPage = () => page.executeJavaScript<boolean>(IS_ERROR_PAGE_SCRIPT);
   const answer = await within(checkPage().catch(checkPage), SCRIPT_LIMIT_MS);
   return answer === null || answer;
 }

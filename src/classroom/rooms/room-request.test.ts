@@ -2,33 +2,40 @@ import { expect, test } from 'vitest';
 import { RoomType } from '../../vocabulary';
 import { chooseRoad, type GoClassRoomArgs, readRequest } from './room-request';
 
-const room = (query: string, more: object = {}) => ({
+const roomOptions = (query: string, more: object = {}) => ({
   enter: `https://velmora-class.example/room?${query}`,
   ...more,
 });
 const { MIX_ROOM_LIVE, AI, SAN_LIVE, SAN_OFFLINE, MIX_ROOM_OFFLINE } = RoomType;
 
 test.each<
-  [what: string, list: GoClassRoomArgs, leadsTo: string, RoomType, isChecked: boolean, ahead?: string]
+  [what: string, list: GoClassRoomArgs, leadsTo: string, RoomType, isChecked: boolean, preDownload?: string]
 >([
-  ['a live lesson', [7, room('lessonId=1')], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
+  ['a live lesson', [7, roomOptions('lessonId=1')], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
   [
     'the JSON text of a live lesson',
-    [JSON.stringify(room('lessonId=1'))],
+    [JSON.stringify(roomOptions('lessonId=1'))],
     'classroom',
     MIX_ROOM_LIVE,
     true,
     'mix',
   ],
-  ['an AI lesson, whatever "ai" says', [7, room('ai=0')], 'classroom', AI, true, 'ai'],
-  ['a teacher in an AI lesson', [7, room('ai=1&isTeacher=1')], 'classroom', AI, false],
-  ['an empty "ai"', [7, room('ai=&isTeacher=1')], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
-  ['a switch of rooms', [room('lessonId=1', { switchRoom: true })], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
+  ['an AI lesson, whatever "ai" says', [7, roomOptions('ai=0')], 'classroom', AI, true, 'ai'],
+  ['a teacher in an AI lesson', [7, roomOptions('ai=1&isTeacher=1')], 'classroom', AI, false],
+  ['an empty "ai"', [7, roomOptions('ai=&isTeacher=1')], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
+  [
+    'a switch of rooms',
+    [roomOptions('lessonId=1', { switchRoom: true })],
+    'classroom',
+    MIX_ROOM_LIVE,
+    true,
+    'mix',
+  ],
   ['a web page', [7, 'https://velmora-class.example/live?ai=1'], 'older classroom', SAN_LIVE, true],
   ['a downloaded film', [7, 'vedozeroz://static/x?f=a.m3u8'], 'older classroom', SAN_OFFLINE, false],
   [
     'a downloaded lesson',
-    [room('', { offline: true, switchRoom: true })],
+    [roomOptions('', { offline: true, switchRoom: true })],
     'offline room',
     MIX_ROOM_OFFLINE,
     false,

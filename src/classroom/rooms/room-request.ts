@@ -56,9 +56,9 @@ export interface Road {
 
 /** Reads the request's list. Returns undefined if it asks for no room. */
 export function readRequest(list: GoClassRoomArgs): RoomRequest | undefined {
-  const isAlone = list.length === 1;
-  const options = parseOptions(isAlone ? list[0] : list[1]);
-  const isAddress = typeof options === 'string' && !isAlone && URL.canParse(options);
+  const hasOnlyOptions = list.length === 1;
+  const options = parseOptions(hasOnlyOptions ? list[0] : list[1]);
+  const isAddress = typeof options === 'string' && !hasOnlyOptions && URL.canParse(options);
   if (!isAddress && !isObject(options)) return undefined;
   const roomOptions = options as RoomOptions | string;
   const isOffline =

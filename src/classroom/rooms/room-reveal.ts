@@ -22,21 +22,21 @@ export function showWithPage(window: Window, { cover, show }: { cover(): void; s
   window.page.once('dom-ready', show);
 }
 
-function coverLater(window: Window, cover: () => void, after = SPLASH_AFTER_MS): void {
-  const timer = setTimeout(cover, after);
-  for (const end of ['dom-ready', 'destroyed'] as const) window.page.once(end, () => clearTimeout(timer));
+function coverLater(window: Window, cover: () => void, afterMs = SPLASH_AFTER_MS): void {
+  const timer = setTimeout(cover, afterMs);
+  for (const event of ['dom-ready', 'destroyed'] as const) window.page.once(event, () => clearTimeout(timer));
 }
 
 /** Brings a room into sight with its page, and offers a way out of one that doesn't come or hangs. */
-export function reveal(room: MainWindow, window: Window, url: string): void {
+export function reveal(mainWindow: MainWindow, window: Window, url: string): void {
   const show = () => {
     showRoomWindow(window);
     roomLaunch.destroy();
     logArrival();
   };
   showWithPage(window, { cover: () => coverUntilThere(window), show });
-  followPage({ window, load: () => room.loadURL(url) });
-  room.onRoomView = page => followPage({ window, page });
+  followPage({ window, load: () => mainWindow.loadURL(url) });
+  mainWindow.onRoomView = page => followPage({ window, page });
 }
 
 /** Shows that a room is on its way. */
@@ -45,7 +45,7 @@ function coverUntilThere(window: Window): void {
   showRoomWindow(window);
 }
 
-const READ_BACKGROUND = `(() => {
+const READ_BACKGROUND_SCRIPT = `(() => {
   for (let element = document.elementFromPoint(innerWidth / 2, 1); element; element = element.parentElement) {
     const { backgroundColor } = getComputedStyle(element);
     if (backgroundColor.startsWith('rgb(')) return backgroundColor;
@@ -54,18 +54,18 @@ const READ_BACKGROUND = `(() => {
 
 /** The colour that lies behind all that a page shows. */
 export const backgroundOf = (page: Page): Promise<string | undefined> =>
-  page.executeJavaScript<string | undefined>(READ_BACKGROUND).catch(() => undefined);
+  page.executeJavaScript<string | undefined>(READ_BACKGROUND_SCRIPT).catch(() => undefined);
 
 /**
  * Shows the next room's window over the room that is being left, with the same background colour: between two dark
  * rooms anything bright would flash. So would the splash, which is therefore shown only when the service is slow.
  */
-export async function showNextRoom({ page }: Room, next: Window): Promise<void> {
-  const color = await within(backgroundOf(page()), BACKGROUND_LIMIT_MS);
-  if (next.isDestroyed) return;
-  if (color) next.setBackgroundColor(color);
-  showRoomWindow(next);
-  coverLater(next, () => coverUntilThere(next), NEXT_ROOM_SPLASH_AFTER_MS);
+export async function showNextRoom({ getPage }: Room, nextWindow: Window): Promise<void> {
+  const color = await within(backgroundOf(getPage()), BACKGROUND_LIMIT_MS);
+  if (nextWindow.isDestroyed) return;
+  if (color) nextWindow.setBackgroundColor(color);
+  showRoomWindow(nextWindow);
+  coverLater(nextWindow, () => coverUntilThere(nextWindow), NEXT_ROOM_SPLASH_AFTER_MS);
 }
 
 function logArrival(): void {

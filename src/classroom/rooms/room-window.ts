@@ -27,32 +27,32 @@ const PRESETS = {
  * is true.
  */
 export function openRoomWindow(
-  bridge: keyof typeof PRESETS,
+  bridgeName: keyof typeof PRESETS,
   { checkMax = true } = {},
 ): MainWindow | undefined {
-  const count = studentsWindows().length;
-  BwmLog.info('checkActiveWindow : ', count);
-  if (checkMax && count > MAX_OTHER_WINDOWS) {
-    BwmLog.error('checkActiveWindow : ', count);
+  const windowCount = studentsWindows().length;
+  BwmLog.info('checkActiveWindow : ', windowCount);
+  if (checkMax && windowCount > MAX_OTHER_WINDOWS) {
+    BwmLog.error('checkActiveWindow : ', windowCount);
     return undefined;
   }
-  const room = new MainWindow();
+  const mainWindow = new MainWindow();
   // A downloaded lesson leaves the task bar where it is.
-  const fullscreen = bridge !== 'offlineBwBridge' && !isMac && hasTaskBar();
-  const window = room.createWindow(
-    { ...PRESETS[bridge], backgroundColor: ROOM_COLOR, fullscreen, show: false },
-    bridge,
+  const fullscreen = bridgeName !== 'offlineBwBridge' && !isMac && hasTaskBar();
+  const window = mainWindow.createWindow(
+    { ...PRESETS[bridgeName], backgroundColor: ROOM_COLOR, fullscreen, show: false },
+    bridgeName,
   );
   if (!window) return undefined;
   // The window needs its final size now, because its page lays out the views before the window is shown.
   if (!isMac) window.maximize();
   // The page of such a room reads the state of its window from the store.
-  if (bridge === 'bwSanlive') localData.set(LocalDataKey.IS_MAX, 'true');
+  if (bridgeName === 'bwSanlive') localData.set(LocalDataKey.IS_MAX, 'true');
   window.page.on('console-message', ({ text }) => feLogger('【ROOM BW】', text));
-  room.onMainMessage((name, data) => {
+  mainWindow.onMainMessage((name, data) => {
     if (name === SignalPlayerIpcEvent.SYNC_MEDIA_TIMESTAMP) time._syncMediaTime(data);
   });
-  return room;
+  return mainWindow;
 }
 
 /** A task bar can only be covered in full screen; without one a maximised window fills the screen as well. */

@@ -13,11 +13,11 @@ const GENERATION = 11;
 const LAST_WORDS_LIMIT_MS = 1000;
 
 /** What the pages of every room of the second generation rely on, live or offline. */
-export function mixRoomDataInit(room: MainWindow, window: Window): void {
+export function mixRoomDataInit(mainWindow: MainWindow, window: Window): void {
   const { pageChannels } = upcalls;
   pageChannels._bootstrap();
-  pageChannels._setMainWindow(room);
-  window.on('closed', () => setTimeout(() => pageChannels._destroy(room), LAST_WORDS_LIMIT_MS));
+  pageChannels._setMainWindow(mainWindow);
+  window.on('closed', () => setTimeout(() => pageChannels._destroy(mainWindow), LAST_WORDS_LIMIT_MS));
   theme._bootstrap();
   localData.set(LocalDataKey.LOG_PATH, APP_LOG_PATH);
   localData.set(LocalDataKey.APP_PATHS, getAllPathConfig());

@@ -6,8 +6,8 @@ export interface ClassroomUpcalls {
   /** Answers the calls of the classroom's pages. `_destroy` does nothing when another room is served by then. */
   pageChannels: {
     _bootstrap(): void;
-    _setMainWindow(room: MainWindow): void;
-    _destroy(room: MainWindow): void;
+    _setMainWindow(mainWindow: MainWindow): void;
+    _destroy(mainWindow: MainWindow): void;
   };
   /** The calls of the older host object, which some pages of a class have; served from the first class on. */
   serveOlderPages(): void;
