@@ -109,11 +109,11 @@ test('a question opens when its package arrives at a later attempt, and not befo
 
 test('the room page is told whether the package of a question is coming, until the class ends', async () => {
   await lesson.begin();
-  const { tellOfPackage, manager, told } = lesson;
+  const { tellOfPackage, manager } = lesson;
   tellOfPackage('on its way');
   manager._stop();
   tellOfPackage('there');
-  expect(told.mock.calls).toEqual([[{ event: 'SIGNAL_RESOURCE_INTERCEPT', data: 'on its way' }]]);
+  expect(lesson.told.mock.calls).toEqual([[{ event: 'SIGNAL_RESOURCE_INTERCEPT', data: 'on its way' }]]);
 });
 
 test('a container that fails for good is reported to the room page', async () => {
