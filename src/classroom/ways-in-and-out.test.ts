@@ -280,11 +280,11 @@ test('a downloaded film that is opened while a class waits for the service repla
   slowDownService();
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE_URL }]);
   await vi.advanceTimersByTimeAsync(6000);
-  const film = 'vedozeroz://static/film?f=a.m3u8';
-  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, film]);
+  const filmUrl = 'vedozeroz://static/film?f=a.m3u8';
+  await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, filmUrl]);
   // Meanwhile the service has answered for the class.
   await vi.advanceTimersByTimeAsync(3000);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([film]);
+  expect(openRooms().map(({ page }) => page.url)).toEqual([filmUrl]);
   openRooms()[0]!.close();
 });
 

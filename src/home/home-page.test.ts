@@ -152,10 +152,14 @@ test('a home page that stays blank is replaced by the error page, and only the s
   expect(loadedUrls).toEqual([ERROR_URL, ONLINE_URL]);
 });
 
-test.each<[string, (cookies: boolean) => number, string[]]>([
-  ['because of cookies are deleted, but not the session', cookies => (cookies ? 431 : 200), [SESSION_COOKIE]],
+test.each<[string, (withCookies: boolean) => number, string[]]>([
+  [
+    'because of cookies are deleted, but not the session',
+    withCookies => (withCookies ? 431 : 200),
+    [SESSION_COOKIE],
+  ],
   ['without cookies, too, stay', () => 400, ['a', SESSION_COOKIE, 'b']],
-  ['only while it is overloaded stay', cookies => (cookies ? 502 : 200), ['a', SESSION_COOKIE, 'b']],
+  ['only while it is overloaded stay', withCookies => (withCookies ? 502 : 200), ['a', SESSION_COOKIE, 'b']],
 ])('the cookies of a home page whose host refuses requests %s', async (_name, answer, remainingNames) => {
   let cookieNames = ['a', SESSION_COOKIE, 'b'];
   vi.spyOn(shellCookies, 'get').mockImplementation(async () =>

@@ -82,8 +82,8 @@ test('the old page, or the colour of the launch window, stays until the next pag
   const window = homeWindow();
   const { page } = window;
   let draw = (_: boolean) => {};
-  const drawn = new Promise<boolean>(resolve => (draw = resolve));
-  vi.spyOn(page, 'executeJavaScript').mockReturnValue(drawn);
+  const drawing = new Promise<boolean>(resolve => (draw = resolve));
+  vi.spyOn(page, 'executeJavaScript').mockReturnValue(drawing);
   const makeWhite = vi.spyOn(window, 'setBackgroundColor');
   const onPictureReleased = vi.fn();
   whenShowable().then(onPictureReleased);

@@ -23,11 +23,11 @@ export function getWsUrl(idcConfig: IdcConfig, connSign: string): ServerAddresse
   const { scsUrl, messageUrl, wsHost, wsPort, wssHost, wssPort } = idcConfig;
   if (!scsUrl) throw new Error('the data centre has no address for pulls');
   const origin = getScsOrigin(idcConfig);
-  const fullUrl = (path: string) => (isAddress(path) ? path : origin + path);
+  const toFullUrl = (path: string) => (isAddress(path) ? path : origin + path);
   const wssUrl = `wss://${wssHost}:${wssPort}/elive?secsign=${connSign}`;
   return {
-    scsUrl: fullUrl(scsUrl),
-    messageUrl: messageUrl ? fullUrl(messageUrl) : '',
+    scsUrl: toFullUrl(scsUrl),
+    messageUrl: messageUrl ? toFullUrl(messageUrl) : '',
     wsUrl: wsHost ? `ws://${wsHost}:${wsPort}/elive?secsign=${connSign}` : wssUrl,
     wssUrl,
   };

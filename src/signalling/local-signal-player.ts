@@ -11,7 +11,7 @@ import type { SignalWindow } from './signal-window';
 /**
  * The video's position. NaN if the page doesn't know it yet and sends null: 0 would play the lesson from its beginning.
  */
-const positionIn = (data: unknown) => Number.parseFloat(String(data));
+const parsePosition = (data: unknown) => Number.parseFloat(String(data));
 
 interface RecordedLesson {
   store: Pick<SignalStore, 'getAllSignals' | 'getSignalsByTimeRange'>;
@@ -51,8 +51,8 @@ export class LocalSignalPlayer {
         { type: name, data: value },
         { targetId: sourceID, targetType: ContainerFlag.BV },
       );
-    if (name === SignalPlayerIpcEvent.UPDATE) this.update(positionIn(data));
-    else if (name === SignalPlayerIpcEvent.SEEK) this.seek(positionIn(data));
+    if (name === SignalPlayerIpcEvent.UPDATE) this.update(parsePosition(data));
+    else if (name === SignalPlayerIpcEvent.SEEK) this.seek(parsePosition(data));
     else if (name === SignalPlayerIpcEvent.GET_DATA) reply(this.getAllSignals());
     else if (name === SignalPlayerIpcEvent.GET_VIDEO_THUMBNAIL) reply(this.lesson.thumbnails);
   }

@@ -39,14 +39,14 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-async function collect(query: Fields, archive: string): Promise<boolean> {
+async function collect(query: Fields, archivePath: string): Promise<boolean> {
   uploadCount++;
   if (!isCollectorThere) return false;
-  const unpackedPath = `${archive}-unpacked`;
-  await decompress(archive, unpackedPath);
+  const unpackedPath = `${archivePath}-unpacked`;
+  await decompress(archivePath, unpackedPath);
   const lines = readFileSync(join(unpackedPath, 'data.json'), 'utf8').trim().split('\n');
   arrivedLogs.push({
-    query: { ...query, name: basename(archive) },
+    query: { ...query, name: basename(archivePath) },
     records: lines.map(line => JSON.parse(line)),
   });
   return true;

@@ -91,9 +91,9 @@ export class SignalStore {
 
   /** A time, a blank, and the signal. */
   private readFirstVersionLine(line: string): void {
-    const [, time, signal] = line.match(/^(\d+)\s(\{.*)$/s) ?? [];
-    if (!signal) throw new Error(`no signal in "${line}"`);
-    this.addByTime(Number(time), parseHarmless(signal));
+    const [, time, signalJson] = line.match(/^(\d+)\s(\{.*)$/s) ?? [];
+    if (!signalJson) throw new Error(`no signal in "${line}"`);
+    this.addByTime(Number(time), parseHarmless(signalJson));
   }
 
   private addRecordedLine({ time_produce, signal_type, signal_data, signal_list = [] }: RecordedLine): void {

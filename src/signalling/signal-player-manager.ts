@@ -24,7 +24,7 @@ import type { SignalWindow } from './signal-window';
 /** The packages that a recorded lesson's signals and its video's small pictures come in. */
 const { LBP_SIGNAL, THUMBNAIL_PLAYBACK } = sourceNameNoMap;
 
-const SIGNAL_FILE = 'merge_signal.txt';
+const SIGNAL_FILE_NAME = 'merge_signal.txt';
 
 export interface RoutingNeeds {
   clock: Clock;
@@ -138,7 +138,7 @@ function recordedLesson({ courseConfig, sourceConfig }: SignalConfig) {
     SignalManagerLog.info('not found lbp path config!!');
     return EMPTY_RECORDING;
   }
-  const store = new SignalStore(join(folder, SIGNAL_FILE));
+  const store = new SignalStore(join(folder, SIGNAL_FILE_NAME));
   const rules = _getREPLAYRulesV2(courseConfig?.signo_filter_blacklist);
   const thumbnails = readThumbnails(sourceConfig?.[THUMBNAIL_PLAYBACK]?.path);
   return { store, rules, thumbnails };

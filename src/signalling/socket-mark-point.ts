@@ -252,7 +252,7 @@ export class SocketMarkPoint {
   private nodesID(): string | undefined {
     const { pathInfo, liveRoomID } = this.commonFields;
     if (!liveRoomID) return undefined;
-    const path = pathInfo ? String(pathInfo).slice(1).split('/') : [];
-    return [...path, liveRoomID].map(Number).join();
+    const parentIds = pathInfo ? String(pathInfo).slice(1).split('/') : [];
+    return [...parentIds, liveRoomID].map(Number).join();
   }
 }

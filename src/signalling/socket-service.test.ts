@@ -34,8 +34,10 @@ test.each<[string, Partial<Faults>, number, string[], number]>([
     student = await wholeClass.student();
     wholeClass.teacher.act({ faults, drop: true });
     await wholeClass.seconds(seconds, student);
-    const attempts = log.mock.calls.flatMap(line => (line[2] === '创建连接: ' ? [String(line[3])] : []));
-    expect(attempts.map(address => address.split(':')[0])).toEqual(protocols);
+    const triedAddresses = log.mock.calls.flatMap(line =>
+      line[2] === '创建连接: ' ? [String(line[3])] : [],
+    );
+    expect(triedAddresses.map(address => address.split(':')[0])).toEqual(protocols);
     expect(wholeClass.requestedPaths.filter(path => path.endsWith('/message'))).toHaveLength(pullCount);
   },
 );
@@ -79,8 +81,8 @@ test.each<[string, Partial<Faults>, number]>([
     await wholeClass.seconds(failingSeconds, student);
     wholeClass.teacher.act({ faults: {} });
     if (failingSeconds) await wholeClass.seconds(12, student);
-    const restored = student.heard.NOTE!.map(({ sig_id, data }) => [sig_id, data]);
-    expect(restored).toEqual([
+    const restoredNotes = student.heard.NOTE!.map(({ sig_id, data }) => [sig_id, data]);
+    expect(restoredNotes).toEqual([
       [4, '{"page":2}'],
       [5, '{"interactId":2}'],
     ]);

@@ -61,13 +61,13 @@ type State =
   /** Waits for the first `connect`, later for the next attempt. Meanwhile the last socket may still bring signals. */
   | {
       name: 'waiting';
-      failures: number;
+      failureCount: number;
       /** The servers to which the class has moved, taken up by the next attempt. */
       nextSign?: LongConnSign;
     }
-  | { name: 'connecting'; failures: number; type: ConnectType | undefined }
+  | { name: 'connecting'; failureCount: number; type: ConnectType | undefined }
   /** The failures count until the socket has brought something: some networks let it open, and then nothing through. */
-  | { name: 'open'; failures: number }
+  | { name: 'open'; failureCount: number }
   | { name: 'ended' };
 
 /**
@@ -80,7 +80,7 @@ export class SocketService implements Connection {
   listeners: ConnectionListeners;
   settings: ConnectionSettings;
 
-  private state: State = { name: 'waiting', failures: 0 };
+  private state: State = { name: 'waiting', failureCount: 0 };
   /**
    * The timer of the current state: the timeout of an attempt, the wait for the next one, or the next check of an open
    * socket.
@@ -143,21 +143,21 @@ export class SocketService implements Connection {
   }
 
   get enableAjax(): boolean {
-    return this.socketFailures > 0;
+    return this.failureCount > 0;
   }
 
   /** The number of failures since a socket has brought something. */
-  private get socketFailures(): number {
-    return 'failures' in this.state ? this.state.failures : 0;
+  private get failureCount(): number {
+    return 'failureCount' in this.state ? this.state.failureCount : 0;
   }
 
   /** Returns once the attempt has begun. */
   async connect(type?: ConnectType): Promise<void> {
     if (this.isEnded) return;
-    const { enableAjax, socketFailures: failures } = this;
+    const { enableAjax, failureCount } = this;
     this.applyNextSign();
-    const attemptText = `connect: type: ${type} enableAjax: ${enableAjax} socketFailures: ${failures}`;
-    this.enter({ name: 'connecting', failures, type }, attemptText);
+    const attemptText = `connect: type: ${type} enableAjax: ${enableAjax} socketFailures: ${failureCount}`;
+    this.enter({ name: 'connecting', failureCount, type }, attemptText);
     this.recordTime('connectTime');
     this.sendTime = this.receiveTime = this.pullTime = this.steadyNow();
     this.dropSocket();
@@ -168,14 +168,14 @@ export class SocketService implements Connection {
     client.onScsError = code => this.onScsError(code);
     this.socketClient = client;
     try {
-      client.connect(failures % FAILURES_PER_ROUND === 0 ? WSProtocol.WS : WSProtocol.WSS);
+      client.connect(failureCount % FAILURES_PER_ROUND === 0 ? WSProtocol.WS : WSProtocol.WSS);
       // For a server that accepts the connection and then doesn't answer: the regular checks begin with an open socket.
-      this.awaitOpening(this.extensions);
+      this.awaitOpening(this.extensionCount);
     } catch (error) {
       SocketServiceLog.error('connect error:', (error as Error).message);
       // One of the two addresses may be missing; without any there's nothing to try.
       if (this.settings.idcTag) this.reconnect(ReConnectType.ERROR);
-      else this.enter({ name: 'waiting', failures }, 'no server is named');
+      else this.enter({ name: 'waiting', failureCount }, 'no server is named');
     }
   }
 
@@ -184,29 +184,35 @@ export class SocketService implements Connection {
    * restarted, all students of its classes queue up for both. If they left before their turn and queued up anew, it would
    * be busy for ever with sockets that nobody waits for.
    */
-  private get extensions(): number {
-    return Math.min(this.socketFailures, 2);
+  private get extensionCount(): number {
+    return Math.min(this.failureCount, 2);
   }
 
-  private awaitOpening(extensions: number): void {
+  private awaitOpening(extensionCount: number): void {
     this.timer.start(OPENING_LIMIT_MS, () => {
-      if (extensions === 0) return this.onScsError();
+      if (extensionCount === 0) return this.onScsError();
       this.fetchMessages();
-      this.awaitOpening(extensions - 1);
+      this.awaitOpening(extensionCount - 1);
     });
   }
 
   reconnect(type: ReConnectType): void {
     if (this.state.name === 'waiting' || this.isEnded) return;
-    const failures = this.socketFailures + 1;
-    this.enter({ name: 'waiting', failures }, '长链接发起重连: type:', type, 'socketFailures:', failures);
+    const failureCount = this.failureCount + 1;
+    this.enter(
+      { name: 'waiting', failureCount },
+      '长链接发起重连: type:',
+      type,
+      'socketFailures:',
+      failureCount,
+    );
     this.timer.start(DEFAULT_SETTING.RECONNECT_INTERVAL, () => void this.connect(ConnectType.RECON));
     this.services.counters.reConnect(type);
     this.listeners.onOutage();
     this.serverSwitch.stop();
     this.recordTime('noteAjaxTime');
     if (this.parameters.enableChannel6) this.noteChannel.startNoteAjaxPull();
-    if (failures % FAILURES_PER_ROUND === 0) this.fetchMessages();
+    if (failureCount % FAILURES_PER_ROUND === 0) this.fetchMessages();
   }
 
   /**
@@ -263,7 +269,7 @@ export class SocketService implements Connection {
   /** Also called in the state "waiting": a socket that was given up may still open before the next attempt. */
   private onConnected(): void {
     this.services.counters.conSuccess(this.attemptType);
-    this.enter({ name: 'open', failures: this.socketFailures }, 'onConnectSuccess', this.context);
+    this.enter({ name: 'open', failureCount: this.failureCount }, 'onConnectSuccess', this.context);
     this.recordTime('connectSuccessTime');
     this.listeners.onConnectSuccess();
     this.receiveTime = this.pullTime = this.steadyNow();
@@ -296,7 +302,7 @@ export class SocketService implements Connection {
     this.receiveTime = this.steadyNow();
     this.listeners.onAlive();
     if (this.state.name !== 'open') return;
-    this.state.failures = 0;
+    this.state.failureCount = 0;
     this.noteChannel.stopNoteAjaxPull();
   }
 
@@ -355,7 +361,7 @@ export class SocketService implements Connection {
     if (this.isDown || this.socketClient?.hasNetworkChanged) return ReConnectType.PING5;
     const { enableChannel6, enablePongCheck = true } = this.parameters;
     const now = this.steadyNow();
-    const silenceMs = now - this.receiveTime - this.extensions * OPENING_LIMIT_MS;
+    const silenceMs = now - this.receiveTime - this.extensionCount * OPENING_LIMIT_MS;
     const isDead5 = silenceMs >= this.settings.checkInterval;
     const isDead6 = Boolean(enableChannel6 && enablePongCheck && silenceMs >= this.settings.notePongTimeout);
     if (!isDead5 && !isDead6) return undefined;

@@ -92,14 +92,14 @@ export class ClassPreload<Courseware = unknown> {
 
   private checkState(courseware: Courseware): CheckState {
     const { preDownload } = this;
-    const missingPackages = preDownload.findMissingPackages(this.kind.sourcesOf(courseware));
+    const missingKeys = preDownload.findMissingKeys(this.kind.sourcesOf(courseware));
     const { ageMs } = preDownload;
     return {
       isSameCourse: preDownload.isForLesson(
         appState.getState(STATE.ROOM.LESSON_ID),
         appState.getState(STATE.ROOM.COURSE_ID),
       ),
-      sourceHasDiff: preDownload.isListUnknown || missingPackages.length > 0,
+      sourceHasDiff: preDownload.isListUnknown || missingKeys.length > 0,
       preReady: !preDownload.isRunning,
       preFinishNear30: ageMs < RESULT_VALID_MS,
       actionCallGAP: ageMs,

@@ -111,8 +111,8 @@ export class CoursewareOnTheWay {
     return Date.now() - (this.run?.finishedAt ?? 0);
   }
 
-  /** The packages of the list that this run doesn't bring. */
-  findMissingPackages(list: ListedPackage[]): string[] {
+  /** The keys of the listed packages that this run doesn't bring. */
+  findMissingKeys(list: ListedPackage[]): string[] {
     return list.map(sourceKey).filter(key => !this.run?.sourceKeys.has(key));
   }
 

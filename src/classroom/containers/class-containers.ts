@@ -29,7 +29,7 @@ import {
 import type { HookReport } from '../../vocabulary/contracts/second-generation';
 import type { ZozodAdHostWindowAdaptor } from './container-window';
 
-const ROOM_VIEW = 'room';
+const ROOM_VIEW_NAME = 'room';
 
 /** By source type: whether the container that stays for the whole class has started. */
 export type PermanentStatus = Record<string, boolean>;
@@ -227,7 +227,7 @@ export class ZozodAdContainerBiz {
   };
 
   private showRoom(): void {
-    this.needs.hostWindow.setTopBrowserView(ROOM_VIEW);
+    this.needs.hostWindow.setTopBrowserView(ROOM_VIEW_NAME);
   }
 
   // --- what pages ask for

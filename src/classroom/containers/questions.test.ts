@@ -30,8 +30,8 @@ interface Screen {
   solutionId?: number;
 }
 
-const COURSE = 'courseContainer';
-const QUESTION = 'CODE_114';
+const COURSE_NAME = 'courseContainer';
+const QUESTION_NAME = 'CODE_114';
 const NEVER_MS = 1e9;
 const passTime = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
@@ -72,7 +72,7 @@ class Lesson {
       if (hook !== 'DESTROY') this.screens.set(page, { pageNumber, questionId });
       this.report(page, hook);
     };
-    const stepMs = page.url.includes(COURSE) ? 50 : this.stepMs;
+    const stepMs = page.url.includes(COURSE_NAME) ? 50 : this.stepMs;
     if (stepMs < NEVER_MS) setTimeout(finishStep, stepMs);
   }
 
@@ -84,15 +84,15 @@ class Lesson {
   private followSignals(page: FakePage): void {
     const answer = page.answer;
     this.answers.set(page, script => {
-      const [, signals] = /^void receiveSignal\((.*)\)$/s.exec(script) ?? [];
-      if (signals) Object.assign(this.screens.get(page)!, JSON.parse(signals).at(-1).data);
+      const [, signalsJson] = /^void receiveSignal\((.*)\)$/s.exec(script) ?? [];
+      if (signalsJson) Object.assign(this.screens.get(page)!, JSON.parse(signalsJson).at(-1).data);
       return answer(script);
     });
     page.answer = this.answers.get(page)!;
   }
 
   get visibleScreen(): Screen {
-    const [course, question] = [COURSE, QUESTION].map(name => this.screens.get(this.viewOf(name)!));
+    const [course, question] = [COURSE_NAME, QUESTION_NAME].map(name => this.screens.get(this.viewOf(name)!));
     return {
       pageNumber: course?.pageNumber,
       questionId: question?.questionId,
@@ -127,10 +127,10 @@ class Lesson {
     else teacherSends(signal);
   }
   /** Sends the signals of several actions in one batch, as when the connection is back after a break. */
-  sendTogether(actions: () => void): void {
+  sendTogether(act: () => void): void {
     const batch: ClassSignal[] = [];
     this.batch = batch;
-    actions();
+    act();
     this.batch = undefined;
     teacherSends(...batch);
   }
@@ -168,11 +168,11 @@ class Lesson {
 
   closeByRoom(type: CloseType = CloseType.DESTROY): void {
     this.show();
-    void this.playedClass.close(QUESTION, type);
+    void this.playedClass.close(QUESTION_NAME, type);
   }
   /** The child reports that a question is stuck, so its view is removed. */
-  forceEnd(name = QUESTION): void {
-    if (name === QUESTION && this.viewOf(name)) this.show();
+  forceEnd(name = QUESTION_NAME): void {
+    if (name === QUESTION_NAME && this.viewOf(name)) this.show();
     void this.playedClass.host.destroyBrowserView(name);
   }
   packageComes(tid: number, hasCome = true): void {
@@ -182,9 +182,9 @@ class Lesson {
     for (const tid of this.packageCallbacks.keys()) this.packageComes(tid);
   }
   crash(): void {
-    this.viewOf(QUESTION)?.emit('process-gone', { reason: 'crashed', exitCode: 1 });
+    this.viewOf(QUESTION_NAME)?.emit('process-gone', { reason: 'crashed', exitCode: 1 });
   }
-  hang(name = QUESTION): void {
+  hang(name = QUESTION_NAME): void {
     const page = this.viewOf(name);
     if (!page) return;
     const silence = () => new Promise(() => {});
@@ -192,7 +192,7 @@ class Lesson {
     this.screens.set(page, {});
     setTimeout(() => page.answer === silence && page.emit('unresponsive'), 10_000);
   }
-  reload(name = QUESTION): void {
+  reload(name = QUESTION_NAME): void {
     const page = this.viewOf(name);
     if (!page) return;
     this.screens.set(page, {});
@@ -265,7 +265,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     "a page takes the lesson's pages away",
     async lesson => {
-      lesson.forceEnd(COURSE);
+      lesson.forceEnd(COURSE_NAME);
       await passTime(1000);
       lesson.turnTo(2);
       return 500;
@@ -323,7 +323,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
   [
     "the lesson's page hangs, and the teacher goes on",
     async lesson => {
-      lesson.hang(COURSE);
+      lesson.hang(COURSE_NAME);
       lesson.turnTo(3);
       await passTime(1000);
       teacherSends(course(NORMAL, {}));
@@ -484,7 +484,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     async lesson => {
       lesson.turnTo(4);
       await passTime(1000);
-      lesson.reload(COURSE);
+      lesson.reload(COURSE_NAME);
       return 500;
     },
   ],
@@ -559,34 +559,34 @@ test('the last question is the one that is open after any sequence of actions an
   const { RESET, DESTROY } = CloseType;
   const actions: [name: string, deed: () => void][] = [
     ['asks', () => lesson.ask()],
-    ['asks with a package', () => lesson.ask(random(5) + 1)],
-    ['a package comes', () => lesson.packageComes(random(5) + 1)],
-    ['a package fails', () => lesson.packageComes(random(5) + 1, false)],
+    ['asks with a package', () => lesson.ask(randomBelow(5) + 1)],
+    ['a package comes', () => lesson.packageComes(randomBelow(5) + 1)],
+    ['a package fails', () => lesson.packageComes(randomBelow(5) + 1, false)],
     ['changes the question', () => lesson.change()],
     ['solves it', () => lesson.solve()],
     ['closes it', () => lesson.close()],
     ['closes it and asks the next', () => lesson.sendTogether(() => [lesson.close(), lesson.ask()])],
-    ['turns the page', () => lesson.turnTo(random(8))],
-    ['the room closes the question', () => lesson.closeByRoom(random(2) ? RESET : DESTROY)],
+    ['turns the page', () => lesson.turnTo(randomBelow(8))],
+    ['the room closes the question', () => lesson.closeByRoom(randomBelow(2) ? RESET : DESTROY)],
     ['the child ends it', () => lesson.forceEnd()],
     ['its page dies', () => lesson.crash()],
     ['its page hangs', () => lesson.hang()],
     ['its page loads anew', () => lesson.reload()],
-    ["the lesson's pages hang", () => lesson.hang(COURSE)],
-    ["the lesson's pages load anew", () => lesson.reload(COURSE)],
-    ["the lesson's pages are taken away", () => lesson.forceEnd(COURSE)],
+    ["the lesson's pages hang", () => lesson.hang(COURSE_NAME)],
+    ["the lesson's pages load anew", () => lesson.reload(COURSE_NAME)],
+    ["the lesson's pages are taken away", () => lesson.forceEnd(COURSE_NAME)],
   ];
   let seed = 20_261_226;
-  const random = (below: number) => {
+  const randomBelow = (below: number) => {
     seed = (seed * 48_271) % 2_147_483_647;
     return seed % below;
   };
   for (let round = 0; round < 150; round++) {
     const history: string[] = [];
     for (let step = 0; step < 20; step++) {
-      const [name, action] = actions[random(actions.length)]!;
-      const ms = [0, 0, 20, 200, 3000, 16_000][random(6)]!;
-      lesson.stepMs = [10, 50, 50, 1000, 9000, NEVER_MS][random(6)]!;
+      const [name, action] = actions[randomBelow(actions.length)]!;
+      const ms = [0, 0, 20, 200, 3000, 16_000][randomBelow(6)]!;
+      lesson.stepMs = [10, 50, 50, 1000, 9000, NEVER_MS][randomBelow(6)]!;
       action();
       history.push(`${name}, ${ms}`);
       await passTime(ms);
@@ -614,7 +614,7 @@ test.each([1, 2])(
 );
 
 test('a question whose page was only busy is not loaded anew, so the child loses no work', async () => {
-  const questionPage = () => lesson.playedClass.host.views.get(QUESTION);
+  const questionPage = () => lesson.playedClass.host.views.get(QUESTION_NAME);
   lesson.ask();
   await passTime(1000);
   const firstPage = questionPage()!;

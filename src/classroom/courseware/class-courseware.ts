@@ -70,8 +70,8 @@ const typesOf = (items: readonly { sourceType: number }[]) =>
 function summaryOf(lists: LessonSourceLists): string {
   const { resourceSplitConfig, sourceList, softwarePackageList, resourcePackageList, downloadVolume } = lists;
   if (!resourceSplitConfig) return `sourceList=${typesOf(sourceList)}`;
-  const [programs, questions] = [typesOf(softwarePackageList), typesOf(resourcePackageList)];
-  return `softwarePackageList = ${programs} resourcePackageList=${questions} downloadVolume=${downloadVolume}`;
+  const [programTypes, questionTypes] = [typesOf(softwarePackageList), typesOf(resourcePackageList)];
+  return `softwarePackageList = ${programTypes} resourcePackageList=${questionTypes} downloadVolume=${downloadVolume}`;
 }
 
 export class ClassCourseware {

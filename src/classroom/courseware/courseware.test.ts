@@ -61,7 +61,7 @@ const lesson = (id: number, more: object = {}) => ({
     },
   ],
 });
-const digests = (run: Run | undefined) => run?.list.map(({ extData }) => extData.digest);
+const digestsOf = (run: Run | undefined) => run?.list.map(({ extData }) => extData.digest);
 
 let courseware: ClassCourseware;
 beforeEach(() => {
@@ -75,7 +75,7 @@ beforeEach(() => {
 test('a page that asks for courseware during its early download joins it and gets its further events', () => {
   const [onTheWay, page] = [vi.fn(), vi.fn()];
   courseware.runMIXRoomLectureDownload(lesson(1), onTheWay, true);
-  expect(digests(runs[0])).toEqual(['d81', 'd22', 'd23']);
+  expect(digestsOf(runs[0])).toEqual(['d81', 'd22', 'd23']);
   runs[0]!.report('download');
   courseware.runMIXRoomLectureDownload(lesson(1), page);
   expect(runs).toHaveLength(1);
@@ -118,9 +118,9 @@ test('the idle download fetches all remaining packages except the one that a sig
   courseware.runMIXRoomLectureDownload(lesson(1, { downloadVolume: 0 }), vi.fn());
   courseware.runLectureSingleDownload(3, vi.fn());
   expect(runs[0]!.stop).toHaveBeenCalled();
-  expect(digests(runs[1])).toEqual(['d23']);
+  expect(digestsOf(runs[1])).toEqual(['d23']);
   courseware.runMIXRoomLectureIdleDownload({}, onDone);
-  expect(digests(runs[2])).toEqual(['d21', 'd22', 'd24']);
+  expect(digestsOf(runs[2])).toEqual(['d21', 'd22', 'd24']);
   runs[2]!.report('download', { progress: 50 });
   runs[2]!.report('download', { progress: 100, allDoneList: [] });
   expect(onDone).toHaveBeenCalledExactlyOnceWith([]);
@@ -132,7 +132,7 @@ test('questions whose packages share a folder wait for a download each', () => {
     vi.fn(),
   );
   for (const tid of [1, 2]) courseware.runLectureSingleDownload(tid, vi.fn());
-  expect(runs.slice(1).map(digests)).toEqual([['d231'], ['d232']]);
+  expect(runs.slice(1).map(digestsOf)).toEqual([['d231'], ['d232']]);
 });
 
 test('an interrupted idle download goes on when no question waits any more, unless the class is over', () => {
@@ -145,7 +145,7 @@ test('an interrupted idle download goes on when no question waits any more, unle
   expect(runs).toHaveLength(4);
   runs[1]!.report('finish');
   // Nothing is on the disk here.
-  expect(digests(runs[4])).toEqual(['d21', 'd22', 'd23', 'd24']);
+  expect(digestsOf(runs[4])).toEqual(['d21', 'd22', 'd23', 'd24']);
   courseware.runLectureSingleDownload(2, vi.fn());
   courseware.stopDownload();
   runs[5]!.report('finish');
@@ -157,7 +157,7 @@ test('without the gray switch a lesson is downloaded in one list, and nothing is
   const onDone = vi.fn();
   courseware.runMIXRoomLectureDownload(lesson(1), vi.fn());
   courseware.runMIXRoomLectureIdleDownload({}, onDone);
-  expect(digests(runs[0])).toEqual(['d81']);
+  expect(digestsOf(runs[0])).toEqual(['d81']);
   expect(onDone).toHaveBeenCalledWith([]);
 });
 
@@ -220,7 +220,7 @@ test('a lesson that comes in parts is converted with all its parts', () => {
 
 const { ING, PASS, FAIL, ABORT, NOFOUND } = ISignalResourceInterceptStatus;
 const sentStatuses: ResourceStatus[] = [];
-const statuses = () => sentStatuses.splice(0).map(({ tid, status }) => [tid, status]);
+const takeStatuses = () => sentStatuses.splice(0).map(({ tid, status }) => [tid, status]);
 const signal = (
   tid?: number,
   actionType: ContainerSignalType = ContainerSignalType.Update,
@@ -246,7 +246,7 @@ test.each([
   ['of a question that the lesson lacks', signal(77), false, [[77, NOFOUND]]],
 ])('a signal %s goes on at once', async (_, waitingSignal, isThere, expected) => {
   expect(await createGate(isThere).handleTid(waitingSignal)).toBe(true);
-  expect(statuses()).toEqual(expected);
+  expect(takeStatuses()).toEqual(expected);
   expect(runs).toEqual([]);
 });
 
@@ -273,7 +273,7 @@ test.each<[string, IFEDownloadEventType, string, boolean, Partial<ResourceStatus
   runs[0]!.report(event, { errType });
   expect(await answer).toBe(canPass);
   expect(sentStatuses.at(-1)).toMatchObject(lastStatus);
-  expect(statuses()[0]).toEqual([2, ING]);
+  expect(takeStatuses()[0]).toEqual([2, ING]);
 });
 
 test.each([
@@ -282,7 +282,7 @@ test.each([
 ])('a signal that %s waits for its package', async (_, waitingSignal) => {
   void createGate().handleTid(waitingSignal);
   await vi.waitFor(() => expect(runs).toHaveLength(1));
-  expect(statuses()).toEqual([[2, ING]]);
+  expect(takeStatuses()).toEqual([[2, ING]]);
 });
 
 test('a package that was downloaded ahead of class is there only when it is unpacked', async () => {
@@ -299,17 +299,17 @@ test('a package that was downloaded ahead of class is there only when it is unpa
 test('two signals of one question wait for one download, and go on together', async () => {
   const gate = createGate();
   const answers = [gate.handleTid(signal(1))];
-  await vi.waitFor(() => expect(statuses()).toEqual([[1, ING]]));
+  await vi.waitFor(() => expect(takeStatuses()).toEqual([[1, ING]]));
   answers.push(gate.handleTid(signal(1)));
   await vi.waitFor(() => expect(sentStatuses).toHaveLength(2));
-  expect(statuses()).toEqual([
+  expect(takeStatuses()).toEqual([
     [1, ABORT],
     [1, ING],
   ]);
   expect(runs).toHaveLength(1);
   runs[0]!.report('finish');
   expect(await Promise.all(answers)).toEqual([true, true]);
-  expect(statuses()).toEqual([
+  expect(takeStatuses()).toEqual([
     [1, PASS],
     [1, PASS],
   ]);
@@ -321,7 +321,7 @@ test('the page follows the package of the latest question only, but each signal 
   await vi.waitFor(() => expect(runs).toHaveLength(1));
   const secondAnswer = gate.handleTid(signal(2));
   await vi.waitFor(() => expect(runs).toHaveLength(2));
-  expect(statuses()).toEqual([
+  expect(takeStatuses()).toEqual([
     [1, ING],
     [1, ABORT],
     [2, ING],
@@ -329,7 +329,7 @@ test('the page follows the package of the latest question only, but each signal 
   runs[0]!.report('finish');
   runs[1]!.report('downloadError', { errType: '1004_2' });
   expect(await Promise.all([firstAnswer, secondAnswer])).toEqual([true, false]);
-  expect(statuses()).toEqual([
+  expect(takeStatuses()).toEqual([
     [1, PASS],
     [2, FAIL],
   ]);

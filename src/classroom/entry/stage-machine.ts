@@ -192,8 +192,8 @@ export class AppBusinessManager implements Stages {
   _dispatchIntervalChecker(event: string, intervalMs: number, ignore: boolean): boolean {
     const lastStart = this.contextData.timer[event]?.start ?? 0;
     PcStageLog.info(event, '频率限制', `${intervalMs}ms`, lastStart);
-    const elapsed = Date.now() - lastStart;
-    return ignore || elapsed > intervalMs || elapsed < 0;
+    const elapsedMs = Date.now() - lastStart;
+    return ignore || elapsedMs > intervalMs || elapsedMs < 0;
   }
 
   /**

@@ -19,12 +19,12 @@ let calls: string[];
 let finishContainers: (status: PermanentStatus) => void;
 const tellRoomPage = vi.fn();
 let manager: LectureManager;
-let brokenService: string | undefined;
+let brokenServiceName: string | undefined;
 
 const createService = (name: string) => ({
   _bootstrap() {
     calls.push(`${name}+`);
-    if (brokenService === name) throw new Error(`${name} is broken`);
+    if (brokenServiceName === name) throw new Error(`${name} is broken`);
   },
   _start: async () => void calls.push(`${name}!`),
   _stop: () => void calls.push(`${name}-`),
@@ -35,7 +35,7 @@ const windowOf = (name: string) => ({ name }) as unknown as MainWindow;
 beforeEach(() => {
   vi.useFakeTimers();
   calls = [];
-  brokenService = undefined;
+  brokenServiceName = undefined;
   const callbacks: ((status: PermanentStatus) => void)[] = [];
   finishContainers = status => callbacks.splice(0).forEach(callback => void callback(status));
   const whenPermanentInitDone = (callback: (status: PermanentStatus) => void) =>
@@ -128,10 +128,10 @@ test('a switch of rooms stops the services, but keeps the room type of the next 
 
 test('services that fail to start are stopped, the page is told, and may try again', () => {
   const window = windowOf('class');
-  brokenService = 'bus';
+  brokenServiceName = 'bus';
   expect(() => manager._lectureBootstrap(OPTIONS, window)).toThrow('bus is broken');
   expect(calls).toContain('socket-');
-  brokenService = undefined;
+  brokenServiceName = undefined;
   expect(manager._lectureBootstrap(OPTIONS, window)).toBe(true);
 });
 

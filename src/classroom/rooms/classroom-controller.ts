@@ -22,7 +22,7 @@ import { upcalls } from './upcalls';
 const NEXT_ROOM_LIMIT_MS = 3000;
 
 /** The pages without which a class can't go on. */
-const VITAL_PAGES: readonly string[] = [
+const VITAL_PAGE_NAMES: readonly string[] = [
   MainWindowOptions.NAME,
   BrowserViewNameAlias.ROOM,
   BrowserViewNameAlias.COURSECONTAINER,
@@ -107,7 +107,7 @@ class ClassroomController {
     });
     const onPageGone = (page: { name: string }) => {
       EV2AppInitLog.info('roomControllerEvent render-process-gone', page);
-      if (!VITAL_PAGES.includes(page.name)) {
+      if (!VITAL_PAGE_NAMES.includes(page.name)) {
         return lectureActionBus.dispatchToRenderer({ event: 'CONTAINER_TIMEOUT', data: page });
       }
       // The student is on the way home, or to the next class.

@@ -228,15 +228,15 @@ test('queued tasks run one after the other, a late one no longer blocks, and dro
   const finishers: ((value: boolean) => void)[] = [];
   const add = (type: string) =>
     queue.addTask({ type, execute: () => new Promise<boolean>(resolve => finishers.push(resolve)) });
-  const [first, second, third] = [add('a'), add('b'), add('c')];
+  const [firstTask, secondTask, thirdTask] = [add('a'), add('b'), add('c')];
   expect([finishers.length, queue.getQueueLength()]).toEqual([1, 3]);
   await vi.advanceTimersByTimeAsync(20);
   expect(finishers).toHaveLength(2);
   queue.clear();
-  expect(await third).toBe(false);
+  expect(await thirdTask).toBe(false);
   finishers[0]!(true);
   finishers[1]!(false);
-  expect(await Promise.all([first, second])).toEqual([true, false]);
+  expect(await Promise.all([firstTask, secondTask])).toEqual([true, false]);
   expect(queue.getFailedBusinessTasks()).toEqual(['b']);
   vi.useRealTimers();
 });
