@@ -83,7 +83,7 @@ export class BeforeClassWindow extends WindowController {
     const window = this.createWindow();
     try {
       upcalls.startPageActions(window);
-      this.loadFormatWebURL(this.firstAddress());
+      this.loadFormatWebURL(this.chooseFirstAddress());
       this._listener();
       this.addEventListener();
     } catch (error) {
@@ -108,7 +108,7 @@ export class BeforeClassWindow extends WindowController {
     );
   }
 
-  private firstAddress(): string {
+  private chooseFirstAddress(): string {
     const { online, offline } = this.pageList;
     const address = this.netWorkStatus ? online : offline;
     if (this.netWorkStatus || !isMac || classifyAddress(address) === 'page') return address;

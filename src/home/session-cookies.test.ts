@@ -5,7 +5,7 @@ import type { Cookie } from '../shell/types';
 import { handleSameSite, mergeCookieText, SessionHandle } from './session-cookies';
 
 /** A store in which every host has the given cookies. */
-function cookieStore(...sessions: Cookie[]) {
+function createCookieStore(...sessions: Cookie[]) {
   const writtenCookies: (string | undefined)[][] = [];
   const cookies = new ShellCookies({
     get: async () => [{ name: 'other', value: 'x' }, ...sessions],
@@ -29,7 +29,7 @@ test.each([
 
 test('a sign-in without a session value takes that of the home page, not an older one of its domain', async () => {
   const older = { name: 'RIROVO', value: 'older', domain: '.velmora.example' };
-  const { cookies } = cookieStore(older, { name: 'RIROVO', value: 's=1' });
+  const { cookies } = createCookieStore(older, { name: 'RIROVO', value: 's=1' });
   await new SessionHandle(cookies).handleLogined('');
   expect(appState.getState(STATE.USER.COOKIE)).toBe('RIROVO=s=1');
 });
@@ -42,7 +42,7 @@ test.each([
   ['https://class.school.com.cn', ['school.com.cn']],
   ['http://127.0.0.1:4000', ['127.0.0.1']],
 ])('the session cookie of %s is allowed in cross-site requests to %j', async (origin, domains) => {
-  const { cookies, writtenCookies } = cookieStore({ name: 'RIROVO', value: 's', sameSite: 'lax' });
+  const { cookies, writtenCookies } = createCookieStore({ name: 'RIROVO', value: 's', sameSite: 'lax' });
   await handleSameSite(origin, cookies);
   expect(writtenCookies.map(([, domain]) => domain)).toEqual(domains);
   expect(
@@ -51,7 +51,7 @@ test.each([
 });
 
 test('a session cookie that is already allowed in cross-site requests is not written again', async () => {
-  const { cookies, writtenCookies } = cookieStore({
+  const { cookies, writtenCookies } = createCookieStore({
     name: 'RIROVO',
     value: 's',
     domain: '.velmora.example',

@@ -31,7 +31,7 @@ export class SessionHandle {
 
   /** Without a value, the session is taken from the home page's cookies. */
   async handleLogined(value: string): Promise<true> {
-    this.updateCookie(`${SESSION_COOKIE}=${value || (await this.sessionOfHomePage())}`);
+    this.updateCookie(`${SESSION_COOKIE}=${value || (await this.readHomeSession())}`);
     return true;
   }
 
@@ -43,7 +43,7 @@ export class SessionHandle {
     APPInitLog.debug('NEW COOKIE', [...pairsOf(merged).keys()]);
   }
 
-  private async sessionOfHomePage(): Promise<string> {
+  private async readHomeSession(): Promise<string> {
     const origin = homeOrigin();
     const sessionCookie = await findSessionCookie(origin, this.cookies);
     if (!sessionCookie?.value) APPInitLog.error(`本次登录未找到cookie, origin=${origin}`);

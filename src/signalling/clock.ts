@@ -48,7 +48,7 @@ export class Timer {
  * still for that moment; otherwise waits would become endless. If the clock is set forward, or the computer wakes up,
  * waits end early, as they should.
  */
-export function steadyTime(clock: Pick<Clock, 'now'>): () => number {
+export function createSteadyClock(clock: Pick<Clock, 'now'>): () => number {
   let lastTime = clock.now();
   let correction = 0;
   return () => {

@@ -110,8 +110,8 @@ export class SocketMarkPoint {
     this.write([{ action, ...details, ...times }]);
     if (action === ISocketActionEnum.SOCKET_SUCCESS) this.isConnected = true;
     if (action === ISocketActionEnum.SOCKET_FAILED) this.isConnected = false;
-    if (action === ISocketActionEnum.ENTER_ROOM) this.changeRoom('start', details);
-    if (action === ISocketActionEnum.EXIT_ROOM) this.changeRoom('stop');
+    if (action === ISocketActionEnum.ENTER_ROOM) this.changeRoomState('start', details);
+    if (action === ISocketActionEnum.EXIT_ROOM) this.changeRoomState('stop');
   }
 
   handleSignal(signals: ClassSignal[], { channel, fromAjax }: DeliveryOptions): void {
@@ -135,7 +135,7 @@ export class SocketMarkPoint {
   /** The connection has been ended: the student leaves. */
   markExitROOM(): void {
     SocketMarkPointLog.info('markExitROOM');
-    if (this.hasInit) this.changeRoom('stop');
+    if (this.hasInit) this.changeRoomState('stop');
   }
 
   private onFeMarkPoint(mark: unknown): void {
@@ -147,15 +147,15 @@ export class SocketMarkPoint {
     } else if (point === IMarkPointKeyEnum.CONNECT) {
       this.markConnect({ action: undefined, ...record });
     } else if (point === IMarkPointKeyEnum.EXITROOM) {
-      this.changeRoom('stop');
+      this.changeRoomState('stop');
     } else if (point === IMarkPointKeyEnum.CLASSOVER) {
-      this.changeRoom('classOver');
+      this.changeRoomState('classOver');
     }
   }
 
   // --- samples: whether the student is in the room with the connection up
 
-  private changeRoom(state: RoomState, { st }: Record<string, unknown> = {}): void {
+  private changeRoomState(state: RoomState, { st }: Record<string, unknown> = {}): void {
     SocketMarkPointLog.info('roomStatus', state);
     if (state === this.roomState) {
       SocketMarkPointLog.info('room status 重复', state);

@@ -10,7 +10,7 @@
  */
 import { inBackground } from '../base/log/background';
 import { SocketServiceLog } from '../base/log/logger';
-import { steadyTime, Timer } from './clock';
+import { createSteadyClock, Timer } from './clock';
 import {
   type Connection,
   type ConnectionListeners,
@@ -118,7 +118,7 @@ export class SocketService implements Connection {
     const { clock, counters } = services;
     this.listeners = { ...NO_LISTENERS, ...listeners };
     this.settings = readSettings(scsConfig.longConnSign);
-    this.steadyNow = steadyTime(clock);
+    this.steadyNow = createSteadyClock(clock);
     this.timer = new Timer(clock);
     this.versions = new MessageVersions(connectID, services, regCacheID);
     this.normalChannel = new NormalChannel(this, this.versions, this.steadyNow);

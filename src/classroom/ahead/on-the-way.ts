@@ -49,7 +49,7 @@ export class CoursewareOnTheWay {
       this.log(`开始下载课件 lessonId=${lessonId} courseId=${courseId}`);
       this.download(run, this.kind.coursewareOf(answer.data));
     } catch (error) {
-      this.fail(run, messageOf(error));
+      this.giveUp(run, messageOf(error));
     }
   }
 
@@ -68,12 +68,12 @@ export class CoursewareOnTheWay {
       this.log('结束');
       Object.assign(run, { isRunning: false, page: undefined, result: message, finishedAt: Date.now() });
     } else if (event === IFEDownloadEventType.downloadError || event === IFEDownloadEventType.unzipError) {
-      this.fail(run, `${event} 失败`);
+      this.giveUp(run, `${event} 失败`);
     }
   }
 
   /** Forgets the run, so that the next request for this lesson's courseware starts a new download. */
-  private fail(run: Run, reason: string): void {
+  private giveUp(run: Run, reason: string): void {
     GoClassRoomLog.error(`[${this.kind.label}预下载]: 设置下载失败 lessonId=${run.lessonId} ${reason}`);
     run.isRunning = false;
     if (this.run === run) this.run = undefined;

@@ -136,11 +136,11 @@ export class ZozodAdContainerBiz {
     inBackground('whenPermanentInitDone', notify());
   }
 
-  hookFinished(sender: Page, report: HookReport): void {
+  onHookFinished(sender: Page, report: HookReport): void {
     this.dispatcher._dispatchHookFinished(sender, report);
   }
 
-  recoverFinished(sender: Page): void {
+  onRecoverFinished(sender: Page): void {
     this.dispatcher._dispatchRecoverFinished(sender);
   }
 

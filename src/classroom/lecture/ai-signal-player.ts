@@ -111,7 +111,7 @@ export class AISignalPlayer {
     try {
       const signal = isSend
         ? await this.prepareOpeningSignal(lesson, request)
-        : closingSignal(lesson, request);
+        : makeClosingSignal(lesson, request);
       await this.needs.containers._handleAIAction(signal);
       return { status: 0, data: {} };
     } catch (error) {
@@ -154,7 +154,7 @@ function sendToView(window: MainWindow, type: string, data: unknown, viewId: num
   window.send2RenderProcess(AISignalPlayerIpcEvent.RETURN_DATA, { type, data }, { targetId: viewId });
 }
 
-function closingSignal(lesson: Lesson, { data: { extData } }: AIPlayAction): ClassSignal {
+function makeClosingSignal(lesson: Lesson, { data: { extData } }: AIPlayAction): ClassSignal {
   if (!lesson.closeSignal?.sig_no) throw new Error('nothing to close');
   return { ...lesson.closeSignal, data: { ...extData } };
 }
