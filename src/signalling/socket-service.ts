@@ -143,18 +143,18 @@ export class SocketService implements Connection {
   }
 
   get enableAjax(): boolean {
-    return this.failureCount > 0;
+    return this.socketFailures > 0;
   }
 
   /** The number of failures since a socket has brought something. */
-  private get failureCount(): number {
+  private get socketFailures(): number {
     return 'failureCount' in this.state ? this.state.failureCount : 0;
   }
 
   /** Returns once the attempt has begun. */
   async connect(type?: ConnectType): Promise<void> {
     if (this.isEnded) return;
-    const { enableAjax, failureCount } = this;
+    const { enableAjax, socketFailures: failureCount } = this;
     this.applyNextSign();
     const attemptText = `connect: type: ${type} enableAjax: ${enableAjax} socketFailures: ${failureCount}`;
     this.enter({ name: 'connecting', failureCount, type }, attemptText);
@@ -185,7 +185,7 @@ export class SocketService implements Connection {
    * be busy for ever with sockets that nobody waits for.
    */
   private get extensionCount(): number {
-    return Math.min(this.failureCount, 2);
+    return Math.min(this.socketFailures, 2);
   }
 
   private awaitOpening(extensionCount: number): void {
@@ -198,7 +198,7 @@ export class SocketService implements Connection {
 
   reconnect(type: ReConnectType): void {
     if (this.state.name === 'waiting' || this.isEnded) return;
-    const failureCount = this.failureCount + 1;
+    const failureCount = this.socketFailures + 1;
     this.enter(
       { name: 'waiting', failureCount },
       '长链接发起重连: type:',
@@ -269,7 +269,7 @@ export class SocketService implements Connection {
   /** Also called in the state "waiting": a socket that was given up may still open before the next attempt. */
   private onConnected(): void {
     this.services.counters.conSuccess(this.attemptType);
-    this.enter({ name: 'open', failureCount: this.failureCount }, 'onConnectSuccess', this.context);
+    this.enter({ name: 'open', failureCount: this.socketFailures }, 'onConnectSuccess', this.context);
     this.recordTime('connectSuccessTime');
     this.listeners.onConnectSuccess();
     this.receiveTime = this.pullTime = this.steadyNow();

@@ -136,11 +136,11 @@ export class ZozodAdContainerBiz {
     inBackground('whenPermanentInitDone', notify());
   }
 
-  onHookFinished(sender: Page, report: HookReport): void {
+  hookFinished(sender: Page, report: HookReport): void {
     this.dispatcher._dispatchHookFinished(sender, report);
   }
 
-  onRecoverFinished(sender: Page): void {
+  recoverFinished(sender: Page): void {
     this.dispatcher._dispatchRecoverFinished(sender);
   }
 

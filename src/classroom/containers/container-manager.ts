@@ -131,11 +131,11 @@ export class ZozodAdContainerManager {
 
   /** Takes a hook report of any page. A container ignores reports of pages other than its own. */
   _callHookFinished(sender: Page, report: HookReport): void {
-    this.classContainers?.onHookFinished(sender, report);
+    this.classContainers?.hookFinished(sender, report);
   }
 
   _callRecoverFinished(sender: Page): void {
-    this.classContainers?.onRecoverFinished(sender);
+    this.classContainers?.recoverFinished(sender);
   }
 
   /** What closes the activity that this signal opens; nothing when no container answers to the signal. */
