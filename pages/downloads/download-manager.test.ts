@@ -2,10 +2,11 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { stubPage } from '../../test/support/page-globals';
 import type { DownloadHost, DownloadNews } from './download-host';
 import { PlaybackDownloadManager } from './download-manager';
-import { CacheStatus, type PlaybackDownloadItem } from './lessons';
+import type { PlaybackDownloadItem } from './lessons';
 import { getLocalItem, setLocalItem } from './stored-lists';
 
-const { downloading, paused, failed, waiting, diskFull } = CacheStatus;
+/** As pages have stored them. */
+const [downloading, paused, failed, waiting, diskFull] = [1, 2, 4, 5, 6] as const;
 const [FINISHED_CODE, PAUSED_CODE, DISK_FULL_CODE] = [200, 201, 204];
 
 let storedLessons: PlaybackDownloadItem[];

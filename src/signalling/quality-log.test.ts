@@ -6,18 +6,17 @@ import { MovingClock } from '../../test/support/moving-clock';
 import { decompress } from '../base/files/archives';
 import type { Fields } from '../base/tools/urls';
 import { MarkLog } from './mark-log';
-import { ISocketActionEnum, SocketMarkPoint } from './socket-mark-point';
+import { SocketMarkPoint } from './socket-mark-point';
 
-const {
-  SOCKET_SUCCESS,
-  SOCKET_FAILED,
-  ENTER_ROOM,
-  BACKGROUND,
-  SLEEP_MODE,
-  IN_ROOM,
-  GET_SIGNAL,
-  GET_MESSAGE,
-} = ISocketActionEnum;
+/** The collector's numbers. */
+const SOCKET_SUCCESS = 100;
+const SOCKET_FAILED = 101;
+const ENTER_ROOM = 102;
+const BACKGROUND = 104;
+const SLEEP_MODE = 105;
+const IN_ROOM = 200;
+const GET_SIGNAL = 300;
+const GET_MESSAGE = 1300;
 
 interface ArrivedLog {
   query: Fields;

@@ -8,7 +8,6 @@ import { grayControl } from '../../settings/gray-control';
 import {
   ContainerSignalType,
   type IFEDownloadEventType,
-  ISignalResourceInterceptStatus,
   type LectureDownloadEvent,
   type ListedPackage,
   type PlacedPackage,
@@ -218,7 +217,8 @@ test('a lesson that comes in parts is converted with all its parts', () => {
 
 // --- the gate
 
-const { ING, PASS, FAIL, ABORT, NOFOUND } = ISignalResourceInterceptStatus;
+/** The numbers that pages get. */
+const [ING, PASS, FAIL, ABORT, NOFOUND] = [1, 2, 3, 4, 5] as const;
 const sentStatuses: ResourceStatus[] = [];
 const takeStatuses = () => sentStatuses.splice(0).map(({ tid, status }) => [tid, status]);
 const signal = (

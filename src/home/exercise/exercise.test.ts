@@ -3,12 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { resetFakeShell } from '../../../test/support/fake-shell';
 import { APP_USER_LOCAL_LECTURE_PATH } from '../../config';
 import { PackageRun } from '../../courseware/package-run';
-import {
-  IFEDownloadEventType,
-  IOpenCocosResultType,
-  ISourceListType,
-  type ListedPackage,
-} from '../../vocabulary';
+import { IFEDownloadEventType, type ListedPackage } from '../../vocabulary';
 import { DispatchQueueManager } from './dispatch-queue';
 import { ExerciseBusiness } from './exercise-book';
 import { beforeClassSourceManager } from './exercise-sources';
@@ -16,8 +11,9 @@ import { ExerciseBusinessCocosDispatch } from './game-driver';
 
 vi.mock('../../monitoring/senders/apm');
 
-const { SUCCESS, SOURCEERROR, FAIL } = IOpenCocosResultType;
-const { SINGLE, EXAMPAPER } = ISourceListType;
+/** The numbers that pages send and get. */
+const [SUCCESS, SOURCEERROR, FAIL] = [1, 2, 3];
+const [SINGLE, EXAMPAPER] = [1, 2];
 const bookPath = join(APP_USER_LOCAL_LECTURE_PATH, 'exercise');
 const engine: ListedPackage = { sourceType: 352, url: 'u', digest: 'e1' };
 const question = (tid: number) => ({ tid, source: { sourceType: 2, url: 'u', digest: `q${tid}`, tid } });
