@@ -6,7 +6,7 @@ test('a step that hangs, fails or throws is given up, and the others run in thei
   const step = (name: string, outcome: () => unknown = () => {}, isAwaited = true) => ({
     name,
     isAwaited,
-    limit: 30,
+    limitMs: 30,
     run: () => {
       startedSteps.push(name);
       return outcome();

@@ -38,18 +38,18 @@ export interface Step {
   /** The next step begins when this one has ended, or has been given up. */
   isAwaited?: boolean;
   /** Time limit in milliseconds. */
-  limit?: number;
+  limitMs?: number;
   /** Label under which the console prints how long the step has taken. */
   timerLabel?: string;
 }
 
 const mark = (name: StartUpMark): Step => ({ name: `mark ${name}`, run: () => perfManager.mark(name) });
 const start = (name: string, run: () => unknown, timerLabel?: string): Step => ({ name, run, timerLabel });
-const wait = (name: string, run: () => unknown, timerLabel?: string, limit?: number): Step => ({
+const wait = (name: string, run: () => unknown, timerLabel?: string, limitMs?: number): Step => ({
   name,
   run,
   timerLabel,
-  limit,
+  limitMs,
   isAwaited: true,
 });
 
@@ -98,11 +98,11 @@ export async function InitBiz(): Promise<void> {
 
 /** Runs the steps in their order. A step that fails or never ends doesn't keep the later ones from running. */
 export async function runSteps(steps: readonly Step[]): Promise<void> {
-  for (const { name, run, isAwaited, timerLabel, limit } of steps) {
+  for (const { name, run, isAwaited, timerLabel, limitMs } of steps) {
     // Lets windows and pages handle their events.
     if (isAwaited) await nextTurn();
     if (timerLabel) console.time(timerLabel);
-    if (isAwaited) await withinLimit(name, run, undefined, limit);
+    if (isAwaited) await withinLimit(name, run, undefined, limitMs);
     else inBackground(name, (async () => run())());
     if (timerLabel) console.timeEnd(timerLabel);
   }

@@ -12,13 +12,13 @@ import { renameSync } from '../src/shell/tools/held-files';
  */
 export function clearCache(cacheFolder: string): void {
   try {
-    const aside = join(cacheFolder, 'cleared');
-    mkdirSync(aside, { recursive: true });
+    const clearedFolder = join(cacheFolder, 'cleared');
+    mkdirSync(clearedFolder, { recursive: true });
     for (const name of ['Cache', 'Code Cache']) {
       const folder = join(cacheFolder, 'Default', name);
-      if (existsSync(folder)) renameSync(folder, join(aside, `${name} ${Date.now()}`));
+      if (existsSync(folder)) renameSync(folder, join(clearedFolder, `${name} ${Date.now()}`));
     }
-    const remover = fork(join(PROJECT_PATH, 'child/remover.js'), [aside], {
+    const remover = fork(join(PROJECT_PATH, 'child/remover.js'), [clearedFolder], {
       detached: true,
       stdio: 'ignore',
     });

@@ -36,10 +36,10 @@ test.each([
 });
 
 test('a step that fails is logged and the next ones follow', () => {
-  const error = vi.spyOn(LocalDataLog, 'error').mockImplementation(() => {});
+  const logError = vi.spyOn(LocalDataLog, 'error').mockImplementation(() => {});
   startWith({}, () => {
     throw new Error('no switches');
   });
-  expect(error.mock.calls).toEqual([['初始化本地数据失败', 'no switches']]);
+  expect(logError.mock.calls).toEqual([['初始化本地数据失败', 'no switches']]);
   expect(appState.getState(STATE.APP.APP_CONFIG)).toBeDefined();
 });

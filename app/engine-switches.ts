@@ -10,8 +10,8 @@ import {
 } from '../src/network/rights/service-pages';
 import { application, network, windows } from '../src/shell';
 
-/** For pages that were given no agent of their own. */
-const DEFAULT_AGENT =
+/** The user agent of pages that have none of their own. */
+const DEFAULT_USER_AGENT =
   'Mozilla/5.0 (Windows NT 6.1; WOW64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/80.0.2623.110 Safari/537.36 ' +
   'V_elmora_vc/273 V_elmora_vcname/6.7.0';
 
@@ -25,7 +25,7 @@ const SWITCHES: readonly [name: string, value?: string][] = [
   ['disable-features', 'BlockInsecurePrivateNetworkRequests'],
   ['disable-site-isolation-trials'],
   ['disable-web-security'],
-  ['user-agent', DEFAULT_AGENT],
+  ['user-agent', DEFAULT_USER_AGENT],
   ['autoplay-policy', 'no-user-gesture-required'],
   // The browser asks no questions about camera and microphone; strangers' pages get neither.
   ['use-fake-ui-for-media-stream'],

@@ -40,15 +40,15 @@ afterEach(() => {
 });
 
 test('the error box names the cause, and a new version is blamed only for its own faults', () => {
-  const judge = vi.fn();
-  vi.stubGlobal(REPORT_FUNCTION, judge);
+  const reportOutcome = vi.fn();
+  vi.stubGlobal(REPORT_FUNCTION, reportOutcome);
   showFatalError(new ShellError('engine', 'did not start'));
   showFatalError(Object.assign(new Error('the store'), { code: 'EBUSY' }));
   showFatalError(new Error('anything'));
   expect(shownTexts).toEqual(
     ['浏览器无法启动', '正被其他程序占用', '数据异常'].map(text => expect.stringContaining(text)),
   );
-  expect(judge.mock.calls).toEqual([['no home'], ['excused']]);
+  expect(reportOutcome.mock.calls).toEqual([['no home'], ['excused']]);
   vi.unstubAllGlobals();
 });
 

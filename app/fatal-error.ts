@@ -37,7 +37,7 @@ export function showFatalError(error: unknown): void {
 
 /** Tests the data folder first, because a browser that can't write its profile there doesn't say so. */
 function reasonOf(error: unknown): Reason {
-  const code = folderErrorCode(application.getPath('userData'));
+  const code = findWriteError(application.getPath('userData'));
   // A missing network drive, for example, has codes that are not in the table.
   if (code) return REASONS_BY_CODE[code] ?? 'not-writable';
   if ((error as NodeJS.ErrnoException).code === 'EBUSY') return 'held';
@@ -45,7 +45,7 @@ function reasonOf(error: unknown): Reason {
 }
 
 /** The system's error code if the folder can't be written; "" if it can. */
-function folderErrorCode(folder: string): string {
+function findWriteError(folder: string): string {
   const path = join(folder, 'write-test');
   try {
     mkdirSync(folder, { recursive: true });
@@ -75,9 +75,9 @@ export function recoverFromLostBrowser(): boolean {
   // The student has closed the client, or an installer is about to replace it.
   if (application.isQuitting) return false;
   reportToTrial('failed');
-  const elapsed = Date.now() - Number(localData.get(LocalDataKey.BROWSER_LOST_AT) ?? 0);
+  const elapsedMs = Date.now() - Number(localData.get(LocalDataKey.BROWSER_LOST_AT) ?? 0);
   localData.set(LocalDataKey.BROWSER_LOST_AT, Date.now());
-  isRestarting = Math.abs(elapsed) > REPEATED_LOSS_MS;
+  isRestarting = Math.abs(elapsedMs) > REPEATED_LOSS_MS;
   if (isRestarting) application.relaunch();
   else showFatalError(new ShellError('engine', 'the browser dies again and again'));
   return isRestarting;

@@ -69,23 +69,23 @@ export class App {
     shellCore._whenLockCheck(() => startListenHookEvent(this.hooks));
   }
 
-  readonly setup = this.adder('setup');
-  readonly appReady = this.adder('appReady');
-  readonly indexLaunched = this.adder('indexLaunched');
-  readonly loggedIn = this.adder('loggedIn');
-  readonly beforeClassEnter = this.adder('beforeClassEnter');
-  readonly classEntered = this.adder('classEntered');
-  readonly beforeClassExit = this.adder('beforeClassExit');
-  readonly classExited = this.adder('classExited');
-  readonly beforeAppQuit = this.adder('beforeAppQuit');
-  readonly appQuitted = this.adder('appQuitted');
-  readonly crashCaptured = this.adder('crashCaptured');
-  readonly errorCaptured = this.adder('errorCaptured');
-  readonly updateTriggered = this.adder('updateTriggered');
-  readonly locked = this.adder('locked');
-  readonly unlocked = this.adder('unlocked');
+  readonly setup = this.createAdder('setup');
+  readonly appReady = this.createAdder('appReady');
+  readonly indexLaunched = this.createAdder('indexLaunched');
+  readonly loggedIn = this.createAdder('loggedIn');
+  readonly beforeClassEnter = this.createAdder('beforeClassEnter');
+  readonly classEntered = this.createAdder('classEntered');
+  readonly beforeClassExit = this.createAdder('beforeClassExit');
+  readonly classExited = this.createAdder('classExited');
+  readonly beforeAppQuit = this.createAdder('beforeAppQuit');
+  readonly appQuitted = this.createAdder('appQuitted');
+  readonly crashCaptured = this.createAdder('crashCaptured');
+  readonly errorCaptured = this.createAdder('errorCaptured');
+  readonly updateTriggered = this.createAdder('updateTriggered');
+  readonly locked = this.createAdder('locked');
+  readonly unlocked = this.createAdder('unlocked');
 
-  private adder(name: ILifeCycleEnum) {
+  private createAdder(name: ILifeCycleEnum) {
     return (hook: Hook): void => this.hooks._registerHook(name, hook);
   }
 }

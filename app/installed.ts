@@ -28,7 +28,7 @@ const HELPER_ARGUMENT = '--resourcesPath=';
 const programsFolder = join(process.env.LOCALAPPDATA || findFolder('appData'), APP_NAME, 'program');
 
 // In a program with a script inside, the second value is the program's path again, not that of a script.
-const [program, , ...args] = process.argv;
+const [programPath, , ...args] = process.argv;
 
 if (args[0]?.startsWith(HELPER_ARGUMENT)) void finishHotUpdate(args[0].slice(HELPER_ARGUMENT.length));
 else start(process.send ? args.shift()! : 'main.js');
@@ -75,9 +75,9 @@ function startVersion(folder: string, script: string): void {
       fallbackProgram(programsFolder, folder) ?? exitWithError(refusal ?? (isDamaged ? 'broken' : 'damaged'));
     try {
       goBack(previousVersion, script, `it does not load: ${error}`);
-    } catch (otherError) {
-      console.error('nor does the version before:', otherError);
-      exitWithError(refusalIn(otherError) ?? 'damaged');
+    } catch (fallbackError) {
+      console.error('nor does the version before:', fallbackError);
+      exitWithError(refusalIn(fallbackError) ?? 'damaged');
     }
   }
 }
@@ -89,7 +89,7 @@ function goBack(folder: string, script: string, reason: string): void {
 }
 
 function runScript(path: string): void {
-  process.argv = [program!, path, ...args];
+  process.argv = [programPath!, path, ...args];
   createRequire(path)(path);
 }
 

@@ -36,10 +36,10 @@ export class ShellCore {
     setupCommandLine();
     inBackground('plug-in description', ppapiHandle.createPPAPIJson());
     application.setAsDefaultProtocolClient(studentAppConfig._get('appUrlScheme'));
-    const schemes = protocolManager._bootstrap();
+    const whenSchemesReady = protocolManager._bootstrap();
     this.setDnsAndNetLog();
     this._initShellAppEvent();
-    await schemes;
+    await whenSchemesReady;
   }
 
   _initShellAppEvent(): void {
@@ -81,9 +81,9 @@ export class ShellCore {
   private setDnsAndNetLog(): void {
     network.setSecureDns('automatic', [endpoints.dnsResolver]);
     if (!studentAppConfig._get('enableNetLog')) return;
-    const file = join(APP_LOG_PATH, 'netlog.json');
-    APPInitLog.info(`_startNetLog, ${file}`);
-    network.startNetLog(file);
+    const netLogPath = join(APP_LOG_PATH, 'netlog.json');
+    APPInitLog.info(`_startNetLog, ${netLogPath}`);
+    network.startNetLog(netLogPath);
   }
 }
 

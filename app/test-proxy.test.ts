@@ -10,35 +10,40 @@ import { proxyMainProcess } from './test-proxy';
 
 test('requests of the main process and of its helper processes pass the test proxy', async () => {
   const tunnelTargets: (string | undefined)[] = [];
-  const proxy = await addressOf(
+  const proxyAddress = await startServer(
     http.createServer().on('connect', ({ url }, socket) => {
       tunnelTargets.push(url);
       socket.write('HTTP/1.1 200 OK\r\n\r\n');
       socket.pipe(connect(Number(url?.split(':')[1]), '127.0.0.1')).pipe(socket);
     }),
   );
-  const plain = await addressOf(http.createServer((_, response) => response.end('plain')));
-  const secure = await addressOf(https.createServer(certificate, (_, response) => response.end('secure')));
-  proxyMainProcess(`http://${proxy}`);
-  vi.stubEnv('VELMORA_TEST_PROXY', `http://${proxy}`);
+  const plainAddress = await startServer(http.createServer((_, response) => response.end('plain')));
+  const secureAddress = await startServer(
+    https.createServer(certificate, (_, response) => response.end('secure')),
+  );
+  proxyMainProcess(`http://${proxyAddress}`);
+  vi.stubEnv('VELMORA_TEST_PROXY', `http://${proxyAddress}`);
 
   const answers = [
-    await (await fetch(`http://${plain}`)).text(),
-    await (await request(`http://${plain}`, { dispatcher: createDispatcher() })).body.text(),
-    await read(onResponse =>
-      http.get(`http://${plain}`, { agent: new http.Agent({ keepAlive: true }) }, onResponse),
+    await (await fetch(`http://${plainAddress}`)).text(),
+    await (await request(`http://${plainAddress}`, { dispatcher: createDispatcher() })).body.text(),
+    await readAnswer(onResponse =>
+      http.get(`http://${plainAddress}`, { agent: new http.Agent({ keepAlive: true }) }, onResponse),
     ),
-    await read(onResponse => https.get(`https://${secure}`, { rejectUnauthorized: false }, onResponse)),
+    await readAnswer(onResponse =>
+      https.get(`https://${secureAddress}`, { rejectUnauthorized: false }, onResponse),
+    ),
   ];
   expect(answers).toEqual(['plain', 'plain', 'plain', 'secure']);
-  expect(tunnelTargets).toEqual([plain, plain, plain, secure]);
+  expect(tunnelTargets).toEqual([plainAddress, plainAddress, plainAddress, secureAddress]);
 });
 
-async function addressOf(server: Server): Promise<string> {
+async function startServer(server: Server): Promise<string> {
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => void server.close());
   return `127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-const read = async (get: (onResponse: (answer: IncomingMessage) => void) => http.ClientRequest) =>
-  text(await new Promise<IncomingMessage>((resolve, reject) => get(resolve).on('error', reject)));
+const readAnswer = async (
+  sendRequest: (onResponse: (answer: IncomingMessage) => void) => http.ClientRequest,
+) => text(await new Promise<IncomingMessage>((resolve, reject) => sendRequest(resolve).on('error', reject)));
