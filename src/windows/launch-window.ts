@@ -78,11 +78,11 @@ function launchOptions(): WindowOptions {
   };
 }
 
-/** How long the student has waited for the picture. */
+/** Reports how long the student has waited for the picture. */
 function reportLaunchTime(): void {
-  const time = Date.now() - appState.getState(STATE.PERFORMANCE.APP_READY_TIME);
-  appState.setState(STATE.PERFORMANCE.TIME_LAUNCH_SHOW, time);
-  tracingInstance.log('launchtime', time / 1000);
+  const launchMs = Date.now() - appState.getState(STATE.PERFORMANCE.APP_READY_TIME);
+  appState.setState(STATE.PERFORMANCE.TIME_LAUNCH_SHOW, launchMs);
+  tracingInstance.log('launchtime', launchMs / 1000);
   tracingInstance.log('launchresult', 1);
-  LaunchLog.info(`启动页打开时长：${time / 1000}秒`);
+  LaunchLog.info(`启动页打开时长：${launchMs / 1000}秒`);
 }

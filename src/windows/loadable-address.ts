@@ -49,12 +49,16 @@ export function formatUnCode(url: string): string {
 }
 
 /** Marks an address for the test environment, or takes the mark away, as the `tips` setting says. */
-export function _isTips_(url: string, encode = false): string {
+export function _isTips_(url: string, encodesFully = false): string {
   if (!url || typeof url !== 'string') throw new Error('Invalid URL parameter');
   // A review command is passed on exactly as it came.
   if (url.includes(BEFORE_REVIEW_KEY)) return url;
   try {
-    return rebuildQuery(url, pairs => markTips(pairs, Boolean(studentAppConfig._get('tips'))), encode);
+    return rebuildQuery(
+      url,
+      pairs => setTestMark(pairs, Boolean(studentAppConfig._get('tips'))),
+      encodesFully,
+    );
   } catch {
     return url;
   }
@@ -62,19 +66,19 @@ export function _isTips_(url: string, encode = false): string {
 
 type Pair = [key: string, value: string | null];
 
-function markTips(pairs: Pair[], hasTips: boolean): Pair[] {
-  if (!hasTips) return pairs.filter(([key]) => key !== TIPS);
+function setTestMark(pairs: Pair[], isTestEnvironment: boolean): Pair[] {
+  if (!isTestEnvironment) return pairs.filter(([key]) => key !== TIPS);
   if (!pairs.some(([key]) => key === TIPS)) return [...pairs, [TIPS, '1']];
   return pairs.map(([key, value]) => [key, key === TIPS ? '1' : value]);
 }
 
-function rebuildQuery(url: string, changePairs: (pairs: Pair[]) => Pair[], encode: boolean): string {
+function rebuildQuery(url: string, changePairs: (pairs: Pair[]) => Pair[], encodesFully: boolean): string {
   const [, path = '', query = '', fragment = ''] = /^([^?#]*)(?:\?([^#]*))?(#.*)?$/s.exec(url) ?? [];
-  const encodeText = encode ? encodeURIComponent : encodeMinimally;
-  const text = changePairs(readPairs(query))
+  const encodeText = encodesFully ? encodeURIComponent : encodeMinimally;
+  const newQuery = changePairs(readPairs(query))
     .map(([key, value]) => (value === null ? encodeText(key) : `${encodeText(key)}=${encodeText(value)}`))
     .join('&');
-  return path + (text && `?${text}`) + fragment;
+  return path + (newQuery && `?${newQuery}`) + fragment;
 }
 
 function readPairs(query: string): Pair[] {

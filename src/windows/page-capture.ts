@@ -126,7 +126,7 @@ function pathInside(folder: string, name: string): string {
 /** Writes a picture into its folder or, where that can't be written, into the screenshot folder. */
 async function writePicture(step: string, folder: string, name: string, bytes: Bytes): Promise<string> {
   try {
-    const path = await writeIn(folder, name, bytes);
+    const path = await writeFileIn(folder, name, bytes);
     IpcLog.info(`[${step}] 文件保存成功: ${path}`);
     return path;
   } catch (error) {
@@ -134,22 +134,22 @@ async function writePicture(step: string, folder: string, name: string, bytes: B
     // The page was allowed to use the name in the first folder. Here it could lead to settings or a hidden file.
     const plainName = basename(name).replace(/^\.+/, '');
     try {
-      const path = await writeIn(screenShotFolder(), plainName, bytes).catch(() =>
-        // The chosen one may lie on a drive that has been pulled out.
-        writeIn(defaultFolders().screenShot, plainName, bytes),
+      const path = await writeFileIn(screenShotFolder(), plainName, bytes).catch(() =>
+        // The folder that the student has chosen may be on a drive that has been unplugged.
+        writeFileIn(defaultFolders().screenShot, plainName, bytes),
       );
       IpcLog.info(`[${step}] 回退路径保存成功: ${path}`);
       return path;
     } catch (fallbackError) {
-      const texts = [error, fallbackError].map(messageOf);
-      IpcLog.error(`[${step}] 回退路径保存也失败`, ...texts);
+      const messages = [error, fallbackError].map(messageOf);
+      IpcLog.error(`[${step}] 回退路径保存也失败`, ...messages);
       const subject = step === 'SaveImg' ? 'Image' : 'Screenshot';
-      throw new Error(`${subject} save failed: ${texts[0]}. Fallback also failed: ${texts[1]}`);
+      throw new Error(`${subject} save failed: ${messages[0]}. Fallback also failed: ${messages[1]}`);
     }
   }
 }
 
-async function writeIn(folder: string, name: string, bytes: Bytes): Promise<string> {
+async function writeFileIn(folder: string, name: string, bytes: Bytes): Promise<string> {
   const path = pathInside(folder, name);
   await mkdir(dirname(path), { recursive: true });
   await writeWhole(path, bytes instanceof Uint8Array ? bytes : [...bytes]);

@@ -24,15 +24,15 @@ export const IS_ERROR_RESPONSE = `performance.getEntriesByType('navigation')[0]?
  * True if the connection has failed for a script or style sheet from the page's own host: its status is 0 then. False
  * while the student types something, which a reload would delete.
  */
-const LACKS_PARTS = `!document.activeElement?.value && performance.getEntriesByType('resource')
+const LACKS_PARTS_SCRIPT = `!document.activeElement?.value && performance.getEntriesByType('resource')
   .some(({ name, initiatorType, responseStatus }) =>
     responseStatus === 0 && /^(script|link)$/.test(initiatorType) && new URL(name).origin === origin)`;
 
-/** Whether the condition, a script, holds in the page. Undefined if the page doesn't answer. */
-export const evaluateInPage = (page: Page, condition: string) =>
+/** Whether a condition holds in the page. Undefined if the page doesn't answer. */
+export const evaluateInPage = (page: Page, conditionScript: string) =>
   withinLimit<boolean | undefined>(
     'look at the page',
-    () => page.executeJavaScript<boolean>(condition),
+    () => page.executeJavaScript<boolean>(conditionScript),
     undefined,
     BUSY_LIMIT_MS,
   );
@@ -46,30 +46,30 @@ export const isMoving = async (page: Page) =>
 
 /** Whether the network has failed while the page's scripts and styles came. The client's own pages need no network. */
 export const lacksParts = async (page: Page) =>
-  page.url.startsWith('http') && ((await evaluateInPage(page, LACKS_PARTS)) ?? false);
+  page.url.startsWith('http') && ((await evaluateInPage(page, LACKS_PARTS_SCRIPT)) ?? false);
 
-const NEXT_FRAME =
+const NEXT_FRAME_SCRIPT =
   'new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(() => resolve())))';
 
-/** Settles when the page's next frame has been drawn, or after `limit` milliseconds. */
-export async function whenDrawn(page: Page, limit: number): Promise<void> {
+/** Settles when the page's next frame has been drawn, or after the time limit. */
+export async function whenDrawn(page: Page, limitMs: number): Promise<void> {
   await within(
-    page.executeJavaScript(NEXT_FRAME).catch(() => {}),
-    limit,
+    page.executeJavaScript(NEXT_FRAME_SCRIPT).catch(() => {}),
+    limitMs,
   );
 }
 
 /**
- * Settles when the page shows some content, or after `limit` milliseconds. Pages first draw an empty layout, before
+ * Settles when the page shows some content, or after the time limit. Pages first draw an empty layout, before
  * their data have come.
  */
-export async function whenFilled(page: Page, limit: number): Promise<void> {
+export async function whenFilled(page: Page, limitMs: number): Promise<void> {
   const script = `(async () => {
-    for (const end = performance.now() + ${limit}; performance.now() < end; await ${NEXT_FRAME})
-      if (${SHOWS_SOMETHING}) return ${NEXT_FRAME};
+    for (const end = performance.now() + ${limitMs}; performance.now() < end; await ${NEXT_FRAME_SCRIPT})
+      if (${SHOWS_SOMETHING}) return ${NEXT_FRAME_SCRIPT};
   })()`;
   await within(
     page.executeJavaScript(script).catch(() => {}),
-    limit,
+    limitMs,
   );
 }

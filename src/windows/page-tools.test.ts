@@ -7,13 +7,13 @@ import { defaultFolders, userSettingManager } from '../base/files/user-settings'
 import { closeMode, openMode } from './eye-protection';
 import { getScreenShot, SaveImg, sanitizeFileName } from './page-capture';
 
-let pictures: string;
+let pictureFolder: string;
 
 beforeEach(() => {
-  pictures = mkdtempSync(join(tmpdir(), 'pictures-'));
-  vi.spyOn(userSettingManager, 'getSetting').mockReturnValue(pictures);
+  pictureFolder = mkdtempSync(join(tmpdir(), 'pictures-'));
+  vi.spyOn(userSettingManager, 'getSetting').mockReturnValue(pictureFolder);
 });
-afterEach(() => rmSync(pictures, { recursive: true }));
+afterEach(() => rmSync(pictureFolder, { recursive: true }));
 
 test.each([
   ['第3课 10:30', '第3课 10-30'],
@@ -43,21 +43,21 @@ test.each([
   [{ fileName: '../../shot', lessonName: '../../out' }, 'out/shot.jpeg', 'jpeg'],
 ] as const)('a screenshot with the options %o is saved as %s', async (options, path, content) => {
   const { filePath } = await getScreenShot({ page: new FakePage('view', {}) }, options);
-  expect(filePath).toBe(join(pictures, path));
+  expect(filePath).toBe(join(pictureFolder, path));
   expect(readFileSync(filePath, 'utf8')).toBe(content);
 });
 
 test('a picture that a page names by a number does not replace the one before it', async () => {
-  const save = (fileName: unknown) => SaveImg({ data: 'AAAA', saveTo: pictures, fileName } as object);
+  const save = (fileName: unknown) => SaveImg({ data: 'AAAA', saveTo: pictureFolder, fileName } as object);
   expect((await save(7)).filePath).not.toBe((await save(8)).filePath);
 });
 
 test('a picture whose folder cannot be written is saved in the default folder', async () => {
-  const file = join(pictures, 'a-file');
+  const file = join(pictureFolder, 'a-file');
   writeFileSync(file, '');
   const data = `data:image/svg+xml;base64,${Buffer.from('drawing').toString('base64')}`;
   const { filePath, base64 } = await SaveImg({ data, saveTo: join(file, 'below'), fileName: 'mine' });
-  expect(filePath).toBe(join(pictures, 'mine.jpeg'));
+  expect(filePath).toBe(join(pictureFolder, 'mine.jpeg'));
   expect(readFileSync(filePath, 'utf8')).toBe('drawing');
   expect(base64).toBe(data);
   vi.mocked(userSettingManager.getSetting).mockReturnValue(file);

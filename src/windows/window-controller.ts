@@ -123,14 +123,14 @@ export class WindowController {
     this.load(address, classifyAddress(address));
   }
 
-  protected load(address: string, kind: 'page' | 'file', failure = 'load url error'): void {
+  protected load(address: string, kind: 'page' | 'file', failureText = 'load url error'): void {
     const { page } = this.currentWindow;
     const startLoad = async () =>
       kind === 'page' ? page.loadURL(_isTips_(address)) : loadLocalPage(page, decodePath(address));
     startLoad().catch(error => {
       // The listener for "did-fail-load" has logged this failure already.
       if (error instanceof ShellError && error.kind === 'load-failed') return;
-      this.log.error(`${failure}, error detail: `, error);
+      this.log.error(`${failureText}, error detail: `, error);
     });
   }
 
@@ -212,9 +212,9 @@ export class WindowController {
   }
 
   _getFocusedWindow(): Window | null {
-    const focused = windows.focused();
-    if (focused) this.log.info(`当前聚焦窗口: ${focused.id}`);
-    return focused;
+    const focusedWindow = windows.focused();
+    if (focusedWindow) this.log.info(`当前聚焦窗口: ${focusedWindow.id}`);
+    return focusedWindow;
   }
 
   _getAllWindow(): Window[] {

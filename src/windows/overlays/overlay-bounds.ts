@@ -17,8 +17,8 @@ const rounded = (x: number, y: number, width: number, height: number): Rectangle
 });
 
 /** With a mask the dialog's view covers the whole window, else it has the size of its box and its shadow. */
-export function dialogBounds(content: Size, mask: boolean, type: number | undefined): Rectangle {
-  if (mask) return rounded(0, 0, content.width, content.height);
+export function dialogBounds(content: Size, hasMask: boolean, type: number | undefined): Rectangle {
+  if (hasMask) return rounded(0, 0, content.width, content.height);
   const width = Math.min(MODAL_SIZE.width, content.width - MARGIN) + 2 * MARGIN;
   const height = Math.min(MODAL_SIZE.height, content.height - MARGIN) + 2 * MARGIN;
   // In this type, a picture sticks out of the box. The view is made higher for it, at its lower edge.

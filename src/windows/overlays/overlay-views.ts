@@ -76,8 +76,8 @@ export class OverlayViews {
       view.stayOnTop();
       window.addView(view);
       await load(page);
-      const drawn = page.executeJavaScript(script);
-      await Promise.race([drawn, delay(MAX_DRAWING_MS, undefined, { ref: false })]);
+      const whenDrawn = page.executeJavaScript(script);
+      await Promise.race([whenDrawn, delay(MAX_DRAWING_MS, undefined, { ref: false })]);
       onShown(id);
       return id;
     } catch (error) {
@@ -103,7 +103,7 @@ export class OverlayViews {
     return unsubscribers;
   }
 
-  /** Returns whether there was one. */
+  /** Returns false if there is no such overlay. */
   close(id: number, error?: Error): boolean {
     const overlay = this.overlays.get(id);
     if (!overlay) return false;

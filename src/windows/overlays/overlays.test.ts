@@ -25,41 +25,41 @@ beforeEach(async () => {
   room = { currentWindow: window, browserViewManager: new BrowserViewManager(window) };
 });
 
-const request = (page = window.page) => ({ page, window });
+const requestFrom = (page = window.page) => ({ page, window });
 const openView = (name: string) =>
   room.browserViewManager.createBrowserView({ name, url: 'https://x.example' });
 const idsOfTop = (count: number) => window.views.slice(-count).map(({ id }) => id);
 
 test('a dialog and a toast stay above views that come later, the newer one on top', async () => {
-  const dialog = await new Modal().create(request(), { msg: 'Leave?' }, room);
-  const toast = await new Toast().create(request(), { msg: 'Saved' }, room);
+  const dialogId = await new Modal().create(requestFrom(), { msg: 'Leave?' }, room);
+  const toastId = await new Toast().create(requestFrom(), { msg: 'Saved' }, room);
   openView('course');
   await room.browserViewManager.setTopBrowserView('course');
-  expect(idsOfTop(2)).toEqual([dialog, toast]);
+  expect(idsOfTop(2)).toEqual([dialogId, toastId]);
 });
 
 test('a click in a dialog is reported only to the page that has opened it', async () => {
   const modal = new Modal();
-  const [first, second] = [new FakePage('view', {}), new FakePage('view', {})];
-  const firstId = await modal.create(request(first), { msg: '1' }, room);
-  await modal.create(request(second), { msg: '2' }, room);
+  const [firstPage, secondPage] = [new FakePage('view', {}), new FakePage('view', {})];
+  const firstId = await modal.create(requestFrom(firstPage), { msg: '1' }, room);
+  await modal.create(requestFrom(secondPage), { msg: '2' }, room);
   const [dialogOfFirst] = created.views;
   sendFromPage(dialogOfFirst!.page, 'renderUIDialogEvent', 'confirmBtnClick');
-  sendFromPage(first, 'renderUIDialogEvent', 'confirmBtnClick');
-  expect(first.sent).toEqual([['renderUIDialogOnClick', 'confirmBtnClick', firstId]]);
-  expect(second.sent).toEqual([]);
+  sendFromPage(firstPage, 'renderUIDialogEvent', 'confirmBtnClick');
+  expect(firstPage.sent).toEqual([['renderUIDialogOnClick', 'confirmBtnClick', firstId]]);
+  expect(secondPage.sent).toEqual([]);
 });
 
 test('closing a dialog gives the keyboard back to the page that had it; closing it again is refused', async () => {
   const modal = new Modal();
   const opener = new FakePage('view', {});
-  const id = await modal.create(request(opener), { msg: 'Leave?' }, room);
+  const id = await modal.create(requestFrom(opener), { msg: 'Leave?' }, room);
   // Its page takes the keyboard itself, unless the student is typing.
   created.views.at(-1)!.page.focus();
   expect(window.page.isFocused()).toBe(false);
-  modal.destroy(request(), id!);
+  modal.destroy(requestFrom(), id!);
   expect([window.page.isFocused(), opener.isFocused()]).toEqual([true, false]);
-  expect(() => modal.destroy(request(), id!)).toThrow();
+  expect(() => modal.destroy(requestFrom(), id!)).toThrow();
 });
 
 test.each([
@@ -79,13 +79,13 @@ test.each([
   ],
 ])('a dialog whose page %s leaves nothing behind', async (_how, breakPage) => {
   created.prepareView = ({ page }) => breakPage(page);
-  await expect(new Modal().create(request(), { msg: 'x' }, room)).rejects.toThrow();
+  await expect(new Modal().create(requestFrom(), { msg: 'x' }, room)).rejects.toThrow();
   expect(window.views).toEqual([]);
   expect(room.browserViewManager.getRegisteredThirdPartyViews()).toEqual([]);
 });
 
 test('a crashed dialog does not dim the class for good', async () => {
-  await new Modal().create(request(), { msg: 'x' }, room);
+  await new Modal().create(requestFrom(), { msg: 'x' }, room);
   created.views[0]!.page.emit('process-gone', { reason: 'crashed' });
   expect(window.views).toEqual([]);
 });
@@ -96,14 +96,14 @@ test.each([
   ['is closed', (opener: FakePage) => opener.end()],
 ])('a dialog is closed when the page that has opened it %s', async (_how, leave) => {
   const opener = new FakePage('view', {});
-  await new Modal().create(request(opener), { msg: 'x' }, room);
+  await new Modal().create(requestFrom(opener), { msg: 'x' }, room);
   leave(opener);
   expect(window.views).toEqual([]);
 });
 
 test('a toast takes neither the focus nor clicks from the page below it', async () => {
   window.page.focus();
-  await new Toast().create(request(), { msg: 'Saved' }, room);
+  await new Toast().create(requestFrom(), { msg: 'Saved' }, room);
   expect(window.page.isFocused()).toBe(true);
   expect(created.views.at(-1)!.clickThrough).toBe(true);
 });
@@ -116,7 +116,7 @@ test('the time of a toast begins only when its text is visible', async () => {
       draw = () => resolve(undefined);
     }),
   );
-  const creation = new Toast().create(request(), { msg: 'one', duration: 300 }, room);
+  const creation = new Toast().create(requestFrom(), { msg: 'one', duration: 300 }, room);
   await vi.advanceTimersByTimeAsync(1000);
   expect(window.views).toHaveLength(1);
   draw();
@@ -130,14 +130,14 @@ test('the time of a toast begins only when its text is visible', async () => {
 test('a toast goes after its time, or when the next one comes', async () => {
   vi.useFakeTimers();
   const toast = new Toast();
-  await toast.create(request(), { msg: 'one' }, room);
-  const second = await toast.create(request(), { msg: 'two', duration: 500 }, room);
-  expect(idsOfTop(9)).toEqual([second]);
+  await toast.create(requestFrom(), { msg: 'one' }, room);
+  const secondId = await toast.create(requestFrom(), { msg: 'two', duration: 500 }, room);
+  expect(idsOfTop(9)).toEqual([secondId]);
   vi.advanceTimersByTime(499);
   expect(window.views).toHaveLength(1);
   vi.advanceTimersByTime(1);
   expect(window.views).toEqual([]);
-  await expect(toast.create(request(), {}, room)).rejects.toThrow();
+  await expect(toast.create(requestFrom(), {}, room)).rejects.toThrow();
   vi.useRealTimers();
 });
 
@@ -147,15 +147,15 @@ test('a toast that is replaced by the next one while its page loads does not rej
     page.loading = () => new Promise((_, fail) => page.on('destroyed', () => fail(new Error('gone'))));
   };
   const toast = new Toast();
-  const ids = await Promise.all(['one', 'two'].map(msg => toast.create(request(), { msg }, room)));
+  const ids = await Promise.all(['one', 'two'].map(msg => toast.create(requestFrom(), { msg }, room)));
   expect(ids).toEqual(created.views.map(({ id }) => id));
 });
 
 test('a toast is removed two seconds after the page that has opened it has ended', async () => {
   vi.useFakeTimers();
-  const question = new FakePage('view', {});
-  await new Toast().create(request(question), { msg: 'one', duration: 1e9 }, room);
-  question.end();
+  const questionPage = new FakePage('view', {});
+  await new Toast().create(requestFrom(questionPage), { msg: 'one', duration: 1e9 }, room);
+  questionPage.end();
   expect(window.views).toHaveLength(1);
   vi.advanceTimersByTime(2000);
   expect(window.views).toEqual([]);

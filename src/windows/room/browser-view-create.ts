@@ -59,17 +59,17 @@ export class BrowserViewCreateService {
   /** The address to load, with the arguments that every in-class page gets. */
   appendUrlArguments(options: BrowserViewOptions, window: Window) {
     const { name, parentBVName, urlSearch, sourceType } = options;
-    const container = containerProtocol._queryContainerUrl(restorePageAddress(options.url), sourceType);
+    const target = containerProtocol._queryContainerUrl(restorePageAddress(options.url), sourceType);
     const query: Record<string, unknown> = {
       ...urlSearch?.query,
-      ...container.query,
+      ...target.query,
       [URL_PARAMS.PARENT_BW_ID]: window.id,
       ...(parentBVName && {
         [URL_PARAMS.PARENT_BV_NAME]: parentBVName,
         [URL_PARAMS.BROWSER_VIEW_NAME]: name,
       }),
     };
-    const url = writeQuery(container.url, query);
+    const url = writeQuery(target.url, query);
     BvmLog.debug(`URL参数处理_原始URL:${options.url}_处理后URL:${url}`);
     return { url, urlOptions: { query } };
   }
@@ -126,10 +126,10 @@ function readQuery(query: string): Record<string, unknown> {
   const search = new URLSearchParams(query);
   const namesWithoutValue = new Set(query.split('&').filter(part => !part.includes('=')));
   const entries = [...new Set(search.keys())].map(name => {
-    const [first, ...otherValues] = search.getAll(name);
+    const [firstValue, ...otherValues] = search.getAll(name);
     return [
       name,
-      otherValues.length > 0 ? [first, ...otherValues] : namesWithoutValue.has(name) ? null : first,
+      otherValues.length > 0 ? [firstValue, ...otherValues] : namesWithoutValue.has(name) ? null : firstValue,
     ];
   });
   return Object.fromEntries(entries);

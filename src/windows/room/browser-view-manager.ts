@@ -55,7 +55,7 @@ export class BrowserViewManager {
     return this.lifecycle.create(options);
   }
 
-  /** True when it is gone, false when its end failed, nothing for an unknown view. */
+  /** Returns true if the view is gone, false if that has failed, undefined for an unknown view. */
   async destroyBrowserView(identifier: ViewIdentifier): Promise<boolean | undefined> {
     return this.lifecycle.destroyView(identifier);
   }
@@ -109,7 +109,7 @@ export class BrowserViewManager {
       BvmLog.error(`[LAYER] BrowserView ${label} - 置顶失败，未找到BV`);
       return false;
     }
-    const { isOn, hiddenNames } = this.d3dRule();
+    const { isOn, hiddenNames } = this.readD3dRule();
     if (!isOn) node.bv.set2Top();
     else if (node.name === BrowserViewNameAlias.ROOM) this.raiseRoom(node, hiddenNames);
     else if (node.bv.isAttached) node.bv.set2Top();
@@ -121,7 +121,7 @@ export class BrowserViewManager {
   }
 
   /** Whether the room draws its video natively, and which courseware then gives way to it. */
-  private d3dRule(): { isOn: boolean; hiddenNames: string[] } {
+  private readD3dRule(): { isOn: boolean; hiddenNames: string[] } {
     const room = appState.getState(STATE.ROOM.GO_ROOM_OPTIONS) ?? {};
     const isOn = Boolean(runtimeConfig.enableBVShowHide ?? room.enableBVShowHide);
     const hiddenNames = Array.isArray(room.d3dHideContainers) ? room.d3dHideContainers : [];
@@ -151,8 +151,8 @@ export class BrowserViewManager {
       return true;
     }
     for (const id of this.pool.getBottomOperationSteps(node.id)) {
-      const other = this.pool.get({ id })?.bv;
-      if (other?.isAttached) other.set2Top();
+      const otherView = this.pool.get({ id })?.bv;
+      if (otherView?.isAttached) otherView.set2Top();
     }
     return this.pool.moveToBottom(node.id);
   }

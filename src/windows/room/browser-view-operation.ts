@@ -48,7 +48,7 @@ export class BrowserViewOperationService {
     }
   }
 
-  /** Shown, a view lies above its neighbours and below the views that stay on top. */
+  /** Shows or hides a view. A shown view lies above its neighbours, and below the views that stay on top. */
   setStatus(view: QELBrowserView, status: BrowserViewStatus): void {
     if (status === BrowserViewStatus.HIDE) view.hide();
     else {
@@ -76,7 +76,7 @@ export class BrowserViewOperationService {
     }
   }
 
-  /** The key under which the style sheet can be taken out again. */
+  /** Returns the key with which the style sheet can be removed again. */
   async insertCssToBrowserView({
     cssCode,
     ...identifier
@@ -103,14 +103,14 @@ export class BrowserViewOperationService {
     void this.runOnView(identifier, 'BV执行JS', view => view.executeScript(code));
   }
 
-  /** Sends to one view, or without a target to all. */
+  /** Sends a message to one view, or to all if no target is given. */
   send2BrowserViewMessage(
     eventName: string,
     data: Transferable,
     extra: Transferable,
     target: MessageTarget = {},
   ): void {
-    for (const view of this.receivers(target)) {
+    for (const view of this.findReceivers(target)) {
       try {
         view.page.send(eventName, data, extra);
       } catch (error) {
@@ -119,7 +119,7 @@ export class BrowserViewOperationService {
     }
   }
 
-  private receivers({ targetName: name, targetId: id }: MessageTarget): QELBrowserView[] {
+  private findReceivers({ targetName: name, targetId: id }: MessageTarget): QELBrowserView[] {
     if (!name && !id) return this.pool.getAll().map(({ bv }) => bv);
     const view = this.pool.get({ name, id });
     if (!view) {

@@ -141,12 +141,12 @@ export class QELBrowserView {
     return this.attempt('置顶', window => window.raiseView(this.view));
   }
 
-  /** Into the window, above the views already there. */
+  /** Puts the view into its window, above the views that are there already. */
   show(): boolean {
     return this.attempt('显示', window => window.addView(this.view));
   }
 
-  /** Out of the window; the page lives on. */
+  /** Takes the view out of its window. Its page goes on running. */
   hide(): boolean {
     return this.attempt('隐藏', window => window.removeView(this.view));
   }

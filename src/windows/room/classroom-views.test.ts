@@ -25,16 +25,16 @@ function open(name: string, options: Partial<BrowserViewOptions> = {}) {
 }
 
 /** What the student sees, from the bottom up. */
-const layers = () => window.views.map(({ id }) => manager.getBrowserViewNameById(id));
+const layerNames = () => window.views.map(({ id }) => manager.getBrowserViewNameById(id));
 
 test('views are stacked in the order they came, and raised and lowered by name', async () => {
   for (const name of ['a', 'b', 'c']) open(name);
-  expect(layers()).toEqual(['a', 'b', 'c']);
+  expect(layerNames()).toEqual(['a', 'b', 'c']);
   expect(await manager.setTopBrowserView('a')).toBe(true);
-  expect(layers()).toEqual(['b', 'c', 'a']);
+  expect(layerNames()).toEqual(['b', 'c', 'a']);
   expect(await manager.judgeTopIndex([{ name: 'a' }, { name: 'b' }, { name: 'gone' }])).toBe('a');
   expect(await manager.setBottomBrowserView({ name: 'c' })).toBe(true);
-  expect(layers()).toEqual(['c', 'b', 'a']);
+  expect(layerNames()).toEqual(['c', 'b', 'a']);
   expect(manager.getBottomBrowserView()?.name).toBe('c');
   expect(await manager.setTopBrowserView('gone')).toBe(false);
 });
@@ -43,33 +43,33 @@ test('a page that has the id of a view as a text can close that view', async () 
   open('room');
   const { id } = open('question') as { id: number };
   await manager.destroyBrowserView({ id: String(id) as never });
-  expect(layers()).toEqual(['room']);
+  expect(layerNames()).toEqual(['room']);
 });
 
 test('UI views stay above whatever is created, raised or shown', async () => {
   open('help', { type: 'UIBV' });
   open('course');
-  expect(layers()).toEqual(['course', 'help']);
+  expect(layerNames()).toEqual(['course', 'help']);
   open('praise', { type: 'UIBV' });
-  expect(layers()).toEqual(['course', 'praise', 'help']);
+  expect(layerNames()).toEqual(['course', 'praise', 'help']);
   await manager.setTopBrowserView('course');
   manager.setBrowserViewStatus({ name: 'course', status: 'hide' });
   manager.setBrowserViewStatus({ name: 'course', status: 'show' });
-  expect(layers()).toEqual(['course', 'help', 'praise']);
+  expect(layerNames()).toEqual(['course', 'help', 'praise']);
 });
 
 test('an overlay accepts clicks when its page is there, and is reported as closed when it crashes', () => {
   open('room');
   open('help', { type: 'UIBV' });
-  const [room, view] = created.views;
-  expect(view?.clickThrough).toBe(true);
+  const [roomView, helpView] = created.views;
+  expect(helpView?.clickThrough).toBe(true);
   // Its pictures may still be missing.
-  view?.page.emit('dom-ready');
-  expect(view?.clickThrough).toBe(false);
-  view?.page.emit('process-gone', { reason: 'crashed', exitCode: 1 });
-  expect(layers()).toEqual(['room']);
-  const source = { sourceID: view?.id, sourceContainer: 'browserView' };
-  expect(room?.page.sent).toEqual([['onCloseClick', { componentName: 'help' }, source]]);
+  helpView?.page.emit('dom-ready');
+  expect(helpView?.clickThrough).toBe(false);
+  helpView?.page.emit('process-gone', { reason: 'crashed', exitCode: 1 });
+  expect(layerNames()).toEqual(['room']);
+  const source = { sourceID: helpView?.id, sourceContainer: 'browserView' };
+  expect(roomView?.page.sent).toEqual([['onCloseClick', { componentName: 'help' }, source]]);
 });
 
 test('an overlay whose server sends an error page is removed', async () => {
@@ -77,7 +77,7 @@ test('an overlay whose server sends an error page is removed', async () => {
   const { page } = created.views[0]!;
   page.answer = () => true;
   page.emit('did-finish-load');
-  await vi.waitFor(() => expect(layers()).toEqual([]));
+  await vi.waitFor(() => expect(layerNames()).toEqual([]));
 });
 
 test('clicks go through tips and praise, even if the page that opens them does not ask for that', () => {
@@ -88,12 +88,12 @@ test('clicks go through tips and praise, even if the page that opens them does n
 
 test('an overlay whose page does not load within 30 seconds is removed', () => {
   vi.useFakeTimers();
-  const overlay = { type: 'UIBV', url: `${renderProtocol.commonUI_AI}/common-ui.html` } as const;
-  open('catalogue', overlay);
+  const overlayOptions = { type: 'UIBV', url: `${renderProtocol.commonUI_AI}/common-ui.html` } as const;
+  open('catalogue', overlayOptions);
   created.views[0]!.page.emit('dom-ready');
-  open('feedback', overlay);
+  open('feedback', overlayOptions);
   vi.advanceTimersByTime(30_000);
-  expect(layers()).toEqual(['catalogue']);
+  expect(layerNames()).toEqual(['catalogue']);
   vi.useRealTimers();
 });
 
@@ -106,7 +106,7 @@ test('a reload of the classroom page closes all overlays that it cannot take ove
   for (const name of ['COMMON_UI_RESIDENT_SINGLE_EnergyShow', 'dialog_7']) open(name, { type: 'UIBV', url });
   open('feedback', { type: 'UIBV', url: `${renderProtocol.commonUI_AI}/common-ui.html` });
   page.emit('did-navigate', 'https://velmora-class.example/room');
-  expect(layers()).toEqual(['room', 'COMMON_UI_RESIDENT_SINGLE_EnergyShow']);
+  expect(layerNames()).toEqual(['room', 'COMMON_UI_RESIDENT_SINGLE_EnergyShow']);
 });
 
 test('the next overlay uses the view that was prepared for it, and the end of the class removes all views', async () => {
@@ -120,10 +120,10 @@ test('the next overlay uses the view that was prepared for it, and the end of th
   };
   openOverlay('praise');
   await closeOverlay('praise');
-  const spare = created.views[1]!;
-  expect([spare.isVisible(), manager.getBrowserViews()]).toEqual([false, []]);
-  expect(openOverlay('help')).toMatchObject({ id: spare.id, name: 'help', bounding });
-  expect([spare.isVisible(), spare.clickThrough]).toEqual([true, false]);
+  const spareView = created.views[1]!;
+  expect([spareView.isVisible(), manager.getBrowserViews()]).toEqual([false, []]);
+  expect(openOverlay('help')).toMatchObject({ id: spareView.id, name: 'help', bounding });
+  expect([spareView.isVisible(), spareView.clickThrough]).toEqual([true, false]);
   await closeOverlay('help');
   await manager.destroy();
   expect(created.views.every(({ isDestroyed }) => isDestroyed)).toBe(true);
@@ -133,21 +133,21 @@ test('the next overlay uses the view that was prepared for it, and the end of th
 test('while an overlay is open another view is prepared, which the next overlay uses even half loaded', () => {
   vi.useFakeTimers();
   const bounding = { x: 0, y: 0, width: 230, height: 300 };
-  const overlay = {
+  const overlayOptions = {
     type: 'UIBV',
     url: `${renderProtocol.commonUI_ENHANCED}/common-ui.html`,
     bounding,
   } as const;
-  open('contest', overlay);
+  open('contest', overlayOptions);
   vi.runOnlyPendingTimers();
-  const next = created.views[1]!;
-  next.page.isLoading = true;
-  open('praise', overlay);
+  const spareView = created.views[1]!;
+  spareView.page.isLoading = true;
+  open('praise', overlayOptions);
   vi.useRealTimers();
   expect(created.views).toHaveLength(2);
-  expect([next.getBounds(), next.clickThrough]).toEqual([bounding, true]);
-  next.page.emit('did-finish-load');
-  expect(next.clickThrough).toBe(false);
+  expect([spareView.getBounds(), spareView.clickThrough]).toEqual([bounding, true]);
+  spareView.page.emit('did-finish-load');
+  expect(spareView.clickThrough).toBe(false);
 });
 
 test('a page that asks for a view when its class is over gets none', async () => {
@@ -161,7 +161,7 @@ test('a hidden UI view stays hidden when another view is created', () => {
   open('help', { type: 'UIBV' });
   manager.hideOneBrowserView({ name: 'help' });
   open('course');
-  expect(layers()).toEqual(['course']);
+  expect(layerNames()).toEqual(['course']);
 });
 
 test('the name of a view is unique, and can be used again after the view was removed', async () => {
@@ -194,9 +194,9 @@ test('raising a room with native video hides game courseware, until that is rais
   open('board');
   open('chat');
   await manager.setTopBrowserView('room');
-  expect(layers()).toEqual(['chat', 'room']);
+  expect(layerNames()).toEqual(['chat', 'room']);
   await manager.setTopBrowserView('course');
-  expect(layers()).toEqual(['chat', 'room', 'course']);
+  expect(layerNames()).toEqual(['chat', 'room', 'course']);
 });
 
 test('every change of layers is announced once on bvDialogEvent, and so is the end of the views', async () => {
@@ -229,12 +229,12 @@ test('a view gets its name and source type after every load, even with quotes in
 test('a message for an unknown view is not sent to other views', async () => {
   open('a');
   open('b');
-  const received = () => created.views.map(({ page }) => page.sent.length);
+  const countReceived = () => created.views.map(({ page }) => page.sent.length);
   await manager.send2BrowserViewMessage('news', 1, {}, { targetName: 'gone' });
-  expect(received()).toEqual([0, 0]);
+  expect(countReceived()).toEqual([0, 0]);
   await manager.send2BrowserViewMessage('news', 1, {}, { targetName: 'b' });
   await manager.send2BrowserViewMessage('news', 2);
-  expect(received()).toEqual([1, 2]);
+  expect(countReceived()).toEqual([1, 2]);
 });
 
 test.each([

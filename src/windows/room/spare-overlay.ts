@@ -6,10 +6,12 @@ import type { QELBrowserView } from './browser-view';
  * an overlay the next one may be wanted soon.
  */
 const PREPARE_DELAYS_MS = {
-  overlay: 300,
+  /** After the class was entered. */
   entry: 6000,
   /** After an overlay was opened. It may stay for long, as the groups' board does for a whole contest. */
   opening: 10_000,
+  /** After an overlay was closed. */
+  closing: 300,
 };
 
 /**

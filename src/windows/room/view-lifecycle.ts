@@ -32,14 +32,14 @@ import { SpareOverlay } from './spare-overlay';
 /** What an overlay's page tells when it closes. */
 const OVERLAY_CLOSED_EVENT = 'onCloseClick';
 const SPARE_NAME = 'spareOverlay';
-/** The page of a live class's overlays. */
-const LIVE_OVERLAY_PAGE = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
+/** The address of the page that shows a live class's overlays. */
+const LIVE_OVERLAY_URL = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;
 /**
- * The pages of overlays that a classroom page opens again when it is loaded anew. The old ones are closed for that,
- * because they still have the names.
+ * Pages of overlays that a classroom page opens again when it is loaded anew. The overlays that are open by then are
+ * closed first, because they still have the names.
  */
-const OVERLAY_PAGES = [LIVE_OVERLAY_PAGE, `${renderProtocol.commonUI_AI}/common-ui.html`];
-/** The beginning of the names of overlays that stay open then: the new classroom page takes them over. */
+const OVERLAY_URLS = [LIVE_OVERLAY_URL, `${renderProtocol.commonUI_AI}/common-ui.html`];
+/** Overlays whose names begin with this stay open then: the new classroom page takes them over. */
 const LASTING_OVERLAY_PREFIX = 'COMMON_UI_RESIDENT_';
 /**
  * Matches the names of overlays in which there is nothing to press. Classroom pages with their own code for overlays
@@ -50,7 +50,7 @@ const CLICK_THROUGH_NAMES =
 /** An overlay's page lies on the disk. If it isn't there by then, its process has died at the start of the load. */
 const LOAD_LIMIT_MS = 30_000;
 const isOwnOverlay = ({ url }: Pick<QELBrowserView, 'url'>) =>
-  OVERLAY_PAGES.some(page => url.startsWith(page));
+  OVERLAY_URLS.some(overlayUrl => url.startsWith(overlayUrl));
 
 export const labelOf = ({ name, id }: ViewIdentifier) => name || id;
 
@@ -116,7 +116,7 @@ export class ViewLifecycle {
     const isPlain = type === BrowserViewType.UIBV && !urlSearch && !parentBVName;
     const view = isPlain && bounding ? this.spareOverlay.take(url) : undefined;
     // Postpones the next spare view: two pages that load at the same time would slow each other down.
-    if (url === LIVE_OVERLAY_PAGE) this.spareOverlay.prepare(url, 'opening');
+    if (url === LIVE_OVERLAY_URL) this.spareOverlay.prepare(url, 'opening');
     if (!view) return undefined;
     view.setName(name);
     view.zIndex = zIndex;
@@ -205,7 +205,11 @@ export class ViewLifecycle {
     page.once('did-finish-load', () => inBackground(`overlay ${name}`, removeErrorPage()));
   }
 
-  private async onLoaded(view: QELBrowserView, parentName: string | undefined, time: number): Promise<void> {
+  private async onLoaded(
+    view: QELBrowserView,
+    parentName: string | undefined,
+    loadMs: number,
+  ): Promise<void> {
     const { name, type, sourceType } = view;
     await this.operation.injectBrowserViewInfo(view, name, sourceType, parentName);
     if (name === BrowserViewNameAlias.ROOM) {
@@ -214,14 +218,14 @@ export class ViewLifecycle {
       performanceInstance.metricsReport({ hi: -6 });
       goClassTrackingInstance.endTracking();
       const isLive = appState.getState(STATE.ROOM.ROOM_TYPE) === RoomType.MIX_ROOM_LIVE;
-      if (isLive) this.spareOverlay.prepare(LIVE_OVERLAY_PAGE, 'entry');
+      if (isLive) this.spareOverlay.prepare(LIVE_OVERLAY_URL, 'entry');
     }
-    performanceInstance.bwbvReport({ hookid: FlowHookId.LOADED, name, type, time });
-    containerInstance.bvPrefReport(await view.page.getOSProcessId(), sourceType ?? name, time);
+    performanceInstance.bwbvReport({ hookid: FlowHookId.LOADED, name, type, time: loadMs });
+    containerInstance.bvPrefReport(await view.page.getOSProcessId(), sourceType ?? name, loadMs);
     BvmLog.info(`[CREATE] BrowserView ${name} - 内容加载成功`);
   }
 
-  /** True when it is gone, false when its end failed, nothing for an unknown view. */
+  /** Returns true if the view is gone, false if that has failed, undefined for an unknown view. */
   destroyView(identifier: ViewIdentifier): boolean | undefined {
     BvmLog.info(`[DESTROY] BrowserView ${labelOf(identifier)} - 开始销毁`);
     const node = this.pool.get(identifier);
@@ -233,7 +237,7 @@ export class ViewLifecycle {
     const report = (hookid: number) => performanceInstance.bwbvReport({ hookid, name, type: bv.type });
     report(FlowHookId.DESTORY);
     this.pool.remove({ id: node.id });
-    if (bv.url.startsWith(LIVE_OVERLAY_PAGE)) this.spareOverlay.prepare(LIVE_OVERLAY_PAGE, 'overlay');
+    if (bv.url.startsWith(LIVE_OVERLAY_URL)) this.spareOverlay.prepare(LIVE_OVERLAY_URL, 'closing');
     try {
       bv.destroy();
       BvmLog.info(`[DESTROY] BrowserView ${name} - 销毁成功`);
