@@ -16,11 +16,11 @@ export class ActionReport {
   private readonly actionMap = new Map<string, number>();
   private isStoring = false;
 
-  constructor(private readonly isStoringOn = readSwitch) {}
+  constructor(private readonly isSwitchedOn = readSwitch) {}
 
   /** Runs at every sign-in, but takes up the day's earlier counts only once: they are in the map from then on. */
   init(): void {
-    if (this.isStoring || !this.isStoringOn()) return;
+    if (this.isStoring || !this.isSwitchedOn()) return;
     this.isStoring = true;
     this.addStoredCounts();
     globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, () => this.store());

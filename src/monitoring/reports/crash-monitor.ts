@@ -31,7 +31,7 @@ const MAX_MINIDUMPS = 5;
 export class CrashMonitor {
   private parameters: CrashParameters | undefined;
   private unsubscribers: (() => void)[] = [];
-  private sending = Promise.resolve();
+  private lastUpload = Promise.resolve();
   private minidumpsLeft = MAX_MINIDUMPS;
 
   /**
@@ -94,8 +94,8 @@ export class CrashMonitor {
 
   /** One after the other, so that none is sent twice. */
   private sendDumps(parameters: CrashParameters): Promise<void> {
-    this.sending = this.sending.catch(() => {}).then(() => this.sendAll(parameters));
-    return this.sending;
+    this.lastUpload = this.lastUpload.catch(() => {}).then(() => this.sendAll(parameters));
+    return this.lastUpload;
   }
 
   /** A dump stays until the service has taken it. */
@@ -107,16 +107,16 @@ export class CrashMonitor {
       const dump = asRecord(await readJson(path));
       // Only the service gets the minidump, and only over https: it contains pieces of the process's memory.
       const canAddMinidump = this.minidumpsLeft > 0 && url.startsWith('https:');
-      const [minidump] = canAddMinidump ? await findMinidumps() : [];
+      const [minidumpPath] = canAddMinidump ? await findMinidumps() : [];
       // The service may refuse so long a request, but take the dump alone.
       const isSent =
-        (minidump && (await sendWithMinidump(minidump, url, dump))) || (await sendDump(url, dump));
+        (minidumpPath && (await sendWithMinidump(minidumpPath, url, dump))) || (await sendDump(url, dump));
       if (!isSent) return;
       await sendDump(host, dump);
       await rm(path, { force: true });
-      if (!minidump) continue;
+      if (!minidumpPath) continue;
       this.minidumpsLeft -= 1;
-      await rm(minidump, { force: true });
+      await rm(minidumpPath, { force: true });
     }
   }
 }

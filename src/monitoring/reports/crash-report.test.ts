@@ -41,32 +41,32 @@ test('the crash monitor is started until it succeeds, with the stored student id
 
 test("crash dumps are sent without the family's data, and again if the upload has failed", async () => {
   const root = await mkdtemp(join(tmpdir(), 'crashes-'));
-  const reports = join(root, 'reports');
+  const reportFolder = join(root, 'reports');
   const rootPath = join(root, 'crashlog');
-  const start = async () => {
-    const monitor = new CrashMonitor(reports);
+  const startMonitor = async () => {
+    const monitor = new CrashMonitor(reportFolder);
     await monitor.initCrash({ ...crashParameters('MainProcess'), isUpLoad: true, rootPath });
     return monitor;
   };
-  await mkdir(reports);
+  await mkdir(reportFolder);
   await writeFile(
-    join(reports, 'report.json'),
+    join(reportFolder, 'report.json'),
     '{"header":{"event":"oom","host":"Li Lei"},"environmentVariables":{"KEY":"secret"}}',
   );
-  await writeFile(join(reports, 'half.json'), '{"header":{"ev');
+  await writeFile(join(reportFolder, 'half.json'), '{"header":{"ev');
 
   for (const status of [429, 500]) {
     fakeNetwork.answer = async () => ({ status, body: '' });
     fakeNetwork.sent.length = 0;
-    (await start()).uninitCrash();
+    (await startMonitor()).uninitCrash();
     await vi.waitFor(() => expect(fakeNetwork.sent).toHaveLength(1));
-    expect(await readdir(reports)).toEqual([]);
+    expect(await readdir(reportFolder)).toEqual([]);
     expect(await readdir(rootPath)).toHaveLength(2);
   }
 
   fakeNetwork.answer = async () => ({ status: 200, body: '' });
   fakeNetwork.sent.length = 0;
-  const monitor = await start();
+  const monitor = await startMonitor();
   await vi.waitFor(async () => expect(await readdir(rootPath)).toEqual([]));
   expect(fakeNetwork.sent.map(({ record }) => record.dump)).toContainEqual({ header: { event: 'oom' } });
   expect(await monitor.initCrash(crashParameters('MainProcess'))).toBe(CRASH_EXITS);
@@ -78,11 +78,11 @@ test.each([
   ['home page', 'BeforeClass', 'window', 5],
   ["room's page", 'V2', 'window', 1],
   ['view', 'BV', 'view', 1],
-] as const)('a crash of the %s is reported as "%s"', async (_name, type, kind, home) => {
+] as const)('a crash of the %s is reported as "%s"', async (_name, type, kind, homePageId) => {
   const rootPath = await mkdtemp(join(tmpdir(), 'crashes-'));
   const monitor = new CrashMonitor(join(rootPath, 'reports'));
   await monitor.initCrash({ ...crashParameters('MainProcess'), isUpLoad: true, rootPath });
-  appState.setState(STATE.HOME.BEFORE_CLASS_BW_ID, home);
+  appState.setState(STATE.HOME.BEFORE_CLASS_BW_ID, homePageId);
   shell.application.emit('page-process-gone', { id: 5, kind } as Page, { reason: 'oom' });
   await vi.waitFor(() => expect(fakeNetwork.sent).toHaveLength(2));
   expect(fakeNetwork.sent[0]?.record).toMatchObject({
@@ -94,7 +94,7 @@ test.each([
 });
 
 /** Starts a monitor. The function that it returns has a process crash, and returns the minidump in each request. */
-async function watchedBrowser(protocol = 'https') {
+async function watchBrowser(protocol = 'https') {
   const root = await mkdtemp(join(tmpdir(), 'crashes-'));
   shell.application.setPath('userData', root);
   const folder = join(shell.application.crashFolder, 'pending');
@@ -126,7 +126,7 @@ async function watchedBrowser(protocol = 'https') {
 }
 
 test('a run of the client sends five minidumps at most', async () => {
-  const crash = await watchedBrowser();
+  const crash = await watchBrowser();
   for (const text of ['1', '2', '3', '4', '5']) expect((await crash(text))[0]).toBe(text);
   expect(await crash('6')).toEqual([undefined, undefined]);
 });
@@ -136,7 +136,7 @@ test.each([
   ['is left out if the service refuses it', 'https', 413, ['1', undefined, undefined]],
   ['is not sent over http', 'http', 200, [undefined, undefined]],
 ])('a minidump %s', async (_what, protocol, status, expectedMinidumps) => {
-  const crash = await watchedBrowser(protocol);
+  const crash = await watchBrowser(protocol);
   fakeNetwork.answer = async () => ({
     status: fakeNetwork.sent.at(-1)?.record.minidump ? status : 200,
     body: '',
@@ -147,10 +147,10 @@ test.each([
 test("a minidump is sent without the family's environment variables", async () => {
   vi.stubEnv('BANK_PIN', '4711');
   onTestFinished(() => void vi.unstubAllEnvs());
-  const crash = await watchedBrowser();
+  const crash = await watchBrowser();
   const variable = 'BANK_PIN=4711\0';
-  const asWindowsHasIt = String(Buffer.from(variable, 'utf16le'));
-  const [minidump] = await crash(`stack ${variable} ${asWindowsHasIt} heap`);
+  const wideVariable = String(Buffer.from(variable, 'utf16le'));
+  const [minidump] = await crash(`stack ${variable} ${wideVariable} heap`);
   expect(minidump?.replaceAll('\0', '')).toBe('stack   heap');
 });
 

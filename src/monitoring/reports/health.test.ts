@@ -43,7 +43,7 @@ round-trip min/avg/max/stddev = 21.963/23.104/24.120/0.512 ms
 
 const isWindows = process.platform === 'win32';
 let folder: string;
-const path = process.env.PATH;
+const originalPath = process.env.PATH;
 
 /** Programs of the system, played by scripts that come first in the path. */
 beforeAll(async () => {
@@ -59,10 +59,10 @@ beforeAll(async () => {
     await writeFile(join(folder, name), `#!/bin/sh\n${script}\n`);
     await chmod(join(folder, name), 0o755);
   }
-  process.env.PATH = folder + delimiter + path;
+  process.env.PATH = folder + delimiter + originalPath;
 });
 afterAll(async () => {
-  process.env.PATH = path;
+  process.env.PATH = originalPath;
   await rm(folder, { recursive: true });
 });
 
@@ -82,17 +82,17 @@ test.skipIf(isWindows)('tracert returns decoded text, or an error text without t
   expect(await new HealthService().tracert('host')).toBe('中');
   process.env.PATH = '';
   expect(await new HealthService().tracert('host')).toBe('traceroute 出错');
-  process.env.PATH = folder + delimiter + path;
+  process.env.PATH = folder + delimiter + originalPath;
 });
 
 test('the network counts as available if one site answers', async () => {
   const server = createServer(({ url }, response) => url === '/' && response.end()).listen(0, '127.0.0.1');
   await new Promise(resolve => server.once('listening', resolve));
-  const good = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const dead = 'http://127.0.0.1:1';
+  const goodSite = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const deadSite = 'http://127.0.0.1:1';
   fakeNetwork.sent.length = 0;
-  expect(await new BaseCheckWork([dead, good]).init()).toBe(true);
-  expect(await new BaseCheckWork([dead]).init()).toBe(false);
+  expect(await new BaseCheckWork([deadSite, goodSite]).init()).toBe(true);
+  expect(await new BaseCheckWork([deadSite]).init()).toBe(false);
   const points = fakeNetwork.sent.map(({ record }) => record);
   expect(points).toMatchObject([
     { checknetworkrhttp: expect.stringMatching(/^\d+$/) },
@@ -100,16 +100,16 @@ test('the network counts as available if one site answers', async () => {
     { checknetworkresult: '-1' },
   ]);
 
-  const sites = [dead];
+  const sites = [deadSite];
   const helper = new SystemHelper(sites, () => false);
   for (let i = 0; i < 4; i++) expect(await helper.checkNetWork()).toBe(false);
-  sites[0] = good;
+  sites[0] = goodSite;
   expect(await helper.checkNetWork()).toBe(false);
   expect(await helper.checkNetWork()).toBe(true);
 
   // A silent site counts as dead after four seconds, and nobody waits for it.
   const start = performance.now();
-  expect(await new BaseCheckWork([`${good}/silent`, good]).init()).toBe(true);
+  expect(await new BaseCheckWork([`${goodSite}/silent`, goodSite]).init()).toBe(true);
   expect(performance.now() - start).toBeLessThan(3000);
   server.close();
   server.closeAllConnections();

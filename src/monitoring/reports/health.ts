@@ -121,9 +121,9 @@ async function healthRecord(): Promise<Record<string, unknown>> {
   const figures = await systemAdapter.queryPerfromance();
   return {
     cpu: Number(figures?.cpu ?? 0),
-    memorySystemTotal: toWholeNumber(figures?.totalMemory),
-    memorySystemAvailable: toWholeNumber(figures?.freeMemory),
-    memoryAppUsed: toWholeNumber(figures?.memoryUsage),
+    memorySystemTotal: toReportedNumber(figures?.totalMemory),
+    memorySystemAvailable: toReportedNumber(figures?.freeMemory),
+    memoryAppUsed: toReportedNumber(figures?.memoryUsage),
     traceRoutes: '',
     phoneModel: hostname(),
     phoneResolution: `${system.ResolutionX ?? 0} * ${system.ResolutionY ?? 0}`,
@@ -139,6 +139,6 @@ async function healthRecord(): Promise<Record<string, unknown>> {
   };
 }
 
-/** A text is read as a whole number; a number is sent as it is. */
-const toWholeNumber = (value: string | number = 0) =>
+/** The number to report. A text is read as a whole number, a number stays as it is. */
+const toReportedNumber = (value: string | number = 0) =>
   typeof value === 'string' ? Number.parseInt(value, 10) : value;

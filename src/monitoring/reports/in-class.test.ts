@@ -11,7 +11,7 @@ import { ContainerService } from './view-performance';
 vi.unmock('../../shell');
 vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
 
-const process = (pid: number): ProcessMetric => ({
+const metricOf = (pid: number): ProcessMetric => ({
   pid,
   type: 'renderer',
   cpu: 12.345,
@@ -23,7 +23,7 @@ let processes: ProcessMetric[];
 
 beforeEach(() => {
   vi.useFakeTimers();
-  processes = [process(7), process(8)];
+  processes = [metricOf(7), metricOf(8)];
   vi.spyOn(application, 'metrics').mockImplementation(async () => processes);
 });
 afterEach(() => {
@@ -34,16 +34,16 @@ afterEach(() => {
 test('views of the configured source types report their load time and the figures of their process', async () => {
   const strategy = { hit: true, list: [{ soucetype: 120, interval: 5000 }] };
   vi.spyOn(grayControl, 'queryVantorConfig').mockImplementation(() => strategy);
-  const points = vi.spyOn(apmTool, '_log2APM').mockImplementation(() => {});
+  const logPoint = vi.spyOn(apmTool, '_log2APM').mockImplementation(() => {});
   const service = new ContainerService();
   service.bvPrefReport(7, '120', 300);
   service.bvPrefReport(8, '120', 0);
   service.bvPrefReport(9, 'another', 300);
-  processes = [process(7)];
+  processes = [metricOf(7)];
   await vi.advanceTimersByTimeAsync(5000);
   strategy.hit = false;
   service.bvPrefReport(10, '120', 300);
-  expect(points.mock.calls.map(([point]) => point)).toEqual([
+  expect(logPoint.mock.calls.map(([point]) => point)).toEqual([
     { pro_bv_soucetype: '120', pro_bv_loadtime: 300 },
     {
       pro_bv_pid: 7,
@@ -57,34 +57,34 @@ test('views of the configured source types report their load time and the figure
 });
 
 test("a room's processes are noted every minute, until another room takes its place or it closes", async () => {
-  const lines = vi.spyOn(UbsLog, 'info').mockImplementation(() => {});
-  const page = (pid: number) => ({ page: { getOSProcessId: async () => pid } as Page });
-  const room = (pid: number, views = {}): RoomWindowRecord => ({
-    currentWindow: page(pid),
+  const logLine = vi.spyOn(UbsLog, 'info').mockImplementation(() => {});
+  const pageWithPid = (pid: number) => ({ page: { getOSProcessId: async () => pid } as Page });
+  const roomWithPid = (pid: number, views = {}): RoomWindowRecord => ({
+    currentWindow: pageWithPid(pid),
     browserViews: views,
   });
   const log = new BehaviorLog();
-  log.openListenTask(room(1));
-  log.openListenTask(room(7, { 课件: { bv: page(8) }, unknown: { bv: page(0) } }));
+  log.openListenTask(roomWithPid(1));
+  log.openListenTask(roomWithPid(7, { 课件: { bv: pageWithPid(8) }, unknown: { bv: pageWithPid(0) } }));
   await vi.advanceTimersByTimeAsync(120_000);
   log.closeListenTask();
   await vi.advanceTimersByTimeAsync(120_000);
-  const [window, view] = ['BW, Name: roomBW', 'BV, Name: 课件'].map(
+  const [windowLine, viewLine] = ['BW, Name: roomBW', 'BV, Name: 课件'].map(
     who => `课中进程监听 - Type: ${who}, CPU:  12.35%, Memory: 2.00MB`,
   );
-  expect(lines.mock.calls.flat()).toEqual([window, view, window, view]);
+  expect(logLine.mock.calls.flat()).toEqual([windowLine, viewLine, windowLine, viewLine]);
 });
 
 test('all steps and errors of the player are logged, but only readiness and errors are sent as metrics', () => {
-  const lines = vi.spyOn(UbsLog, 'info').mockImplementation(() => {});
-  const metrics = vi.spyOn(performanceInstance, 'metricsReport').mockImplementation(() => {});
+  const logLine = vi.spyOn(UbsLog, 'info').mockImplementation(() => {});
+  const reportMetric = vi.spyOn(performanceInstance, 'metricsReport').mockImplementation(() => {});
   const log = new BehaviorLog();
   log.nodePlayerUbs({ target: '2' });
   log.nodePlayerUbs({ target: 3 });
   log.nodePlayerUbs({ target: 99 });
   log.nodePlayerError({ catch: 1, extcode: 'no device' });
-  expect(metrics.mock.calls.flat()).toEqual([{ hi: 7 }, { hi: -7 }]);
-  expect(lines.mock.calls.flat()).toEqual([
+  expect(reportMetric.mock.calls.flat()).toEqual([{ hi: 7 }, { hi: -7 }]);
+  expect(logLine.mock.calls.flat()).toEqual([
     '<播放器-初始化成功>, 信息如下: , ',
     '<播放器-开始渲染>, 信息如下: , ',
     '<>, 信息如下: , ',

@@ -139,20 +139,20 @@ test('a health report prefers the figures of the page to its own, and is not sen
 
 test('a lesson counts as a first visit only once, also with a history in the old format', async () => {
   localData.set('CLASSROOM_VISIT_HISTORY', { '1_2': { visited: true }, '1_3': { visited: false } });
-  const points = vi.spyOn(apmTool, '_log2APMV2').mockImplementation(() => {});
+  const logPoint = vi.spyOn(apmTool, '_log2APMV2').mockImplementation(() => {});
   const tracking = new GoClassTrackingService();
   tracking.endTracking();
   for (const lessonId of ['2', '3', '3', '0', '']) {
     tracking.startTracking({ courseId: '1', lessonId, roomType: 121 });
     tracking.endTracking();
   }
-  expect(points.mock.calls.map(([point]) => point.isFirstVisit)).toEqual([0, 1, 0, 1, 0]);
+  expect(logPoint.mock.calls.map(([point]) => point.isFirstVisit)).toEqual([0, 1, 0, 1, 0]);
   expect(localData.get('CLASSROOM_VISIT_HISTORY')).toEqual(['1_2', '1_3', 'unknown_classroom']);
-  points.mockRestore();
+  logPoint.mockRestore();
 });
 
 test('a second sign-in does not count the calls of the day twice', () => {
-  const today = vi
+  const readStoredPoint = vi
     .spyOn(apmTool, '_getDayTrackPoint')
     .mockReturnValue({ point: 'x', actionMap: '{"v1_Login":3}' });
   const storePoint = vi.spyOn(apmTool, '_logDayTrackPoint').mockImplementation(() => {});
@@ -162,12 +162,12 @@ test('a second sign-in does not count the calls of the day twice', () => {
   report.init();
   report.store();
   expect(storePoint.mock.lastCall?.[0].actionMap).toBe('{"v1_Login":4}');
-  today.mockRestore();
+  readStoredPoint.mockRestore();
   storePoint.mockRestore();
 });
 
 test('signal dispatches are counted by outcome and by source type, and from zero again after a stop', () => {
-  const points = vi.spyOn(apmTool, '_log2APMV2').mockImplementation(() => {});
+  const logPoint = vi.spyOn(apmTool, '_log2APMV2').mockImplementation(() => {});
   const counters = countDispatchLog();
   const conf = { sourceType: 120 };
   counters.afterDispatch({ consumeResult: true, signalType: 1, conf }, { retryCount: 2 });
@@ -175,11 +175,11 @@ test('signal dispatches are counted by outcome and by source type, and from zero
   counters.afterDispatch({ consumeResult: false, signalType: 4 }, {});
   counters.stop();
   counters.stop();
-  expect(points.mock.calls.map(([point]) => point)).toEqual([
+  expect(logPoint.mock.calls.map(([point]) => point)).toEqual([
     { point: 'container_error', retryCount: 2, consumeResult: 1, task: 'Update', sourceType: 120 },
     { point: 'container_dispatch', successCount: 1, failedCount: 1, retryCount: 1, allCount: 3 },
     { point: 'container_dispatch_s', result: '{"120_1_retry":2,"120_1_succ":2,"120_1_fail":0}' },
     { point: 'container_dispatch_s', result: '{}' },
   ]);
-  points.mockRestore();
+  logPoint.mockRestore();
 });

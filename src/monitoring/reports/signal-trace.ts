@@ -27,13 +27,13 @@ export class SignService {
     from: number = SignFrom.UnKnow,
   ): Promise<void> {
     try {
-      const reports = [this.report(signal, nodeNum, channel, from)];
+      const pendingReports = [this.startReport(signal, nodeNum, channel, from)];
       if (nodeNum === SignLogCode.CenterSign && channel) {
-        const origin =
+        const originNode =
           channel === SOCKET_CHANNEL.LOCAL ? SignLogCode.GetSignFromLocal : SignLogCode.KeepLiveSign;
-        reports.push(this.report(signal, origin, channel, from));
+        pendingReports.push(this.startReport(signal, originNode, channel, from));
       }
-      await Promise.all(reports);
+      await Promise.all(pendingReports);
     } catch (error) {
       PerformanceLog.error(
         `[信令打点]-异常捕获_ :${JSON.stringify(signal)}_${nodeNum}${from}_${failureText(error)}`,
@@ -61,7 +61,7 @@ export class SignService {
     });
   }
 
-  private report(signal: TracedSignal | string, nodeNum: number, channel: string, from: number) {
+  private startReport(signal: TracedSignal | string, nodeNum: number, channel: string, from: number) {
     const { sig_no = '' } = readSignal(signal);
     PerformanceLog.debug(`[信令打点]-开始上报: ${sig_no} _ ${nodeNum} ${channel} ${from}`);
     return this.siginLog(signal, nodeNum, from);

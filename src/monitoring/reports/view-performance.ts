@@ -8,6 +8,7 @@ import { asRecord, toMegabytes } from '../senders/values';
 interface ViewStrategy {
   /** Spelled so by the service. */
   soucetype: string | number;
+  /** Milliseconds until the process is measured. */
   interval: number;
 }
 

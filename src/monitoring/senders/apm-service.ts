@@ -20,19 +20,19 @@ export class ApmService {
   private common: Record<string, unknown> = {};
   private waitingPoints: WaitingPoint[] = [];
   private timer: NodeJS.Timeout | undefined;
-  private sending: Promise<void> | undefined;
+  private currentFlush: Promise<void> | undefined;
 
   /** `post` returns whether the service has taken the text. */
-  constructor(private readonly post: (body: string, timeout: number) => Promise<boolean>) {}
+  constructor(private readonly post: (body: string, timeoutMs: number) => Promise<boolean>) {}
 
   /**
-   * Begins to send points, also those from before this call: every `interval` milliseconds, or every second in
-   * "debugger" mode.
+   * Begins to send points, also those from before this call: at the given interval, or every second in "debugger"
+   * mode.
    */
-  use(setting: Record<string, unknown>, interval: number, mode: 'debugger' | ''): void {
+  use(setting: Record<string, unknown>, intervalMs: number, mode: 'debugger' | ''): void {
     this.setting = setting;
     clearInterval(this.timer);
-    this.timer = setInterval(() => this.flush(), mode === 'debugger' ? 1000 : interval).unref();
+    this.timer = setInterval(() => this.flush(), mode === 'debugger' ? 1000 : intervalMs).unref();
   }
 
   updateGoldConfig(common: Record<string, unknown>): void {
@@ -50,18 +50,18 @@ export class ApmService {
   }
 
   /** Never rejects. */
-  flush(timeout = TIME_LIMIT_MS): Promise<void> {
-    this.sending ??= this.sendAll(timeout).finally(() => {
-      this.sending = undefined;
+  flush(timeoutMs = TIME_LIMIT_MS): Promise<void> {
+    this.currentFlush ??= this.sendAll(timeoutMs).finally(() => {
+      this.currentFlush = undefined;
     });
-    return this.sending;
+    return this.currentFlush;
   }
 
-  private async sendAll(timeout: number): Promise<void> {
+  private async sendAll(timeoutMs: number): Promise<void> {
     while (this.setting && this.waitingPoints.length > 0) {
       const points = this.waitingPoints.splice(0, BATCH_SIZE);
       const text = JSON.stringify({ setting: this.setting, points });
-      if (await this.post(text, timeout).catch(() => false)) continue;
+      if (await this.post(text, timeoutMs).catch(() => false)) continue;
       this.waitingPoints = [...points, ...this.waitingPoints].slice(-MAX_WAITING);
       return;
     }
@@ -69,20 +69,20 @@ export class ApmService {
 }
 
 /** Uses `fetch`, because `netRequest` reports each failed request as a new point. Never rejects. */
-export function postTo(address: string): (body: string, timeout: number) => Promise<boolean> {
+export function createPost(address: string): (body: string, timeoutMs: number) => Promise<boolean> {
   /** Why the last batch has failed, so that an outage leaves one line, not one every 30 seconds. */
-  let failure: string | number | undefined;
-  const logNewFailure = (reason: typeof failure) => {
-    if (reason !== undefined && reason !== failure) APM.error('apmElectronBase error', reason);
-    failure = reason;
+  let lastFailure: string | number | undefined;
+  const logNewFailure = (reason: typeof lastFailure) => {
+    if (reason !== undefined && reason !== lastFailure) APM.error('apmElectronBase error', reason);
+    lastFailure = reason;
   };
-  return async (body, timeout) => {
+  return async (body, timeoutMs) => {
     try {
       const answer = await fetch(address, {
         method: 'POST',
         headers: { 'content-type': 'application/json' },
         body,
-        signal: AbortSignal.timeout(timeout),
+        signal: AbortSignal.timeout(timeoutMs),
       });
       await answer.body?.cancel();
       logNewFailure(answer.ok ? undefined : answer.status);

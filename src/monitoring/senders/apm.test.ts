@@ -2,19 +2,19 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { localData } from '../../../test/support/reporting';
 import { APM } from '../../base/log/logger';
 import { APMTool } from './apm';
-import { ApmService, postTo } from './apm-service';
+import { ApmService, createPost } from './apm-service';
 import { MarkPointService } from './mark-points';
 
 vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
 
 const postedBatches: { setting: Record<string, unknown>; points: { common: unknown; data: unknown }[] }[] =
   [];
-let answer: () => Promise<boolean>;
+let answerBatch: () => Promise<boolean>;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 2, 1, 12) });
   postedBatches.length = 0;
-  answer = async () => true;
+  answerBatch = async () => true;
   localData.del('DAY_TRACK_STATS_DATA');
 });
 afterEach(() => vi.useRealTimers());
@@ -22,7 +22,7 @@ afterEach(() => vi.useRealTimers());
 function start() {
   const service = new ApmService(async body => {
     postedBatches.push(JSON.parse(body));
-    return answer();
+    return answerBatch();
   });
   const marks = new MarkPointService();
   return { service, marks, apm: new APMTool(service, marks) };
@@ -54,13 +54,13 @@ test('points are kept until the service accepts them, with the student for whom 
   expect(postedBatches).toEqual([]);
 
   await apm._bootstrap();
-  for (const failure of [async () => false, () => Promise.reject(new Error('time limit'))]) {
-    answer = failure;
+  for (const fail of [async () => false, () => Promise.reject(new Error('time limit'))]) {
+    answerBatch = fail;
     await service.flush();
   }
   apm._updateCommonArgs({ uid: 'second' });
   apm._log2APM({ late: 1 });
-  answer = async () => true;
+  answerBatch = async () => true;
   postedBatches.length = 0;
   await vi.advanceTimersByTimeAsync(30_000);
   expect(postedBatches[0]?.points).toMatchObject([
@@ -81,12 +81,12 @@ test.each([
   [200, true, 0],
   [413, true, 1],
   [500, false, 1],
-])('a response with the status %d ends a batch: %s, and leaves %d lines', async (status, isDone, lines) => {
-  const log = vi.spyOn(APM, 'error');
+])('a response with the status %d ends a batch: %s, and logs %d lines', async (status, isDone, lineCount) => {
+  const logError = vi.spyOn(APM, 'error');
   vi.stubGlobal('fetch', async () => new Response('', { status }));
-  const post = postTo('https://apm.example');
+  const post = createPost('https://apm.example');
   expect([await post('{}', 1000), await post('{}', 1000)]).toEqual([isDone, isDone]);
-  expect(log).toHaveBeenCalledTimes(lines);
+  expect(logError).toHaveBeenCalledTimes(lineCount);
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
@@ -98,10 +98,10 @@ test('day points are merged, and sent by the first start on another date, even a
   expect(apm._getDayTrackPoint('calls')).toEqual({ point: 'calls', a: 1, b: 2 });
 
   vi.setSystemTime(new Date(2026, 1, 28));
-  const next = start();
-  next.apm._logDayTrackPoint({ point: 'calls', today: 1 });
-  await next.apm._bootstrap();
-  await next.service.flush();
+  const nextStart = start();
+  nextStart.apm._logDayTrackPoint({ point: 'calls', today: 1 });
+  await nextStart.apm._bootstrap();
+  await nextStart.service.flush();
   expect(points()).toEqual([{ point: 'calls', calls_a: 1, calls_b: 2 }]);
   expect(localData.get('DAY_TRACK_STATS_DATA')).toEqual({
     '20260228': { calls: { point: 'calls', today: 1 } },

@@ -7,7 +7,7 @@ import { isDev, isMac } from '../../base/tools/environment';
 import { messageOf } from '../../base/tools/failures';
 import { apis, runtimeConfig } from '../../config';
 import { IAppGlobalEventEnumV2, LocalDataKey, MARK_POINT_TYPE_ENUM } from '../../vocabulary';
-import { ApmService, postTo } from './apm-service';
+import { ApmService, createPost } from './apm-service';
 import { type MarkPointService, markPointInstance } from './mark-points';
 import { asRecord } from './values';
 
@@ -132,7 +132,7 @@ export class APMTool {
   }
 }
 
-export const apmTool = new APMTool(new ApmService(postTo(apis.APM)));
+export const apmTool = new APMTool(new ApmService(createPost(apis.APM)));
 
 function settingRecord(): Fields {
   return {

@@ -2,12 +2,13 @@ import { application } from '../../shell';
 import type { ProcessMetric } from '../../shell/types';
 import { round, toMegabytes } from '../senders/values';
 
-/** Sums over all processes of the client: per cent of one core, and kilobytes. */
+/** Sums over all processes of the client. */
 export interface ClientTotals {
+  /** Per cent of one core. */
   cpu: number;
-  workingSet: number;
-  peakWorkingSet: number;
-  privateBytes: number;
+  workingSetKB: number;
+  peakWorkingSetKB: number;
+  privateMemoryKB: number;
 }
 
 export interface ClientUsage {
@@ -20,13 +21,13 @@ export interface ClientUsage {
 }
 
 function addUp(metrics: readonly ProcessMetric[]): ClientTotals {
-  const sum = (member: keyof ClientTotals) =>
-    metrics.reduce((total, metric) => total + (metric[member] || 0), 0);
+  const sum = (read: (metric: ProcessMetric) => number) =>
+    metrics.reduce((total, metric) => total + (read(metric) || 0), 0);
   return {
-    cpu: sum('cpu'),
-    workingSet: sum('workingSet'),
-    peakWorkingSet: sum('peakWorkingSet'),
-    privateBytes: sum('privateBytes'),
+    cpu: sum(metric => metric.cpu),
+    workingSetKB: sum(metric => metric.workingSet),
+    peakWorkingSetKB: sum(metric => metric.peakWorkingSet),
+    privateMemoryKB: sum(metric => metric.privateBytes),
   };
 }
 
@@ -35,9 +36,9 @@ export async function clientTotals(): Promise<ClientTotals> {
   return addUp(await application.metrics().catch(() => []));
 }
 
-export const inMegabytes = (totals: ClientTotals): ClientUsage => ({
+export const toClientUsage = (totals: ClientTotals): ClientUsage => ({
   cpu: round(totals.cpu),
-  ram: toMegabytes(totals.workingSet),
-  peak: toMegabytes(totals.peakWorkingSet),
-  private: toMegabytes(totals.privateBytes),
+  ram: toMegabytes(totals.workingSetKB),
+  peak: toMegabytes(totals.peakWorkingSetKB),
+  private: toMegabytes(totals.privateMemoryKB),
 });

@@ -16,7 +16,7 @@ import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
 import { apmTool } from '../senders/apm';
 import { systemModel } from '../senders/tracking';
 import { asRecord } from '../senders/values';
-import { memory, processor, screenFacts } from './machine';
+import { memoryBytes, processor, screenFacts } from './machine';
 import { NO_GRAPHICS, slowFacts } from './slow-facts';
 import {
   checkSystemPath,
@@ -118,7 +118,7 @@ export class SYSInfo {
     publishAppInfo(this.sysInfo, {
       arch: getSystemArch() || arch(),
       cpus: summary['CPU Num'] ?? 0,
-      ram: memory().total,
+      ram: memoryBytes().total,
     });
   }
 
@@ -161,7 +161,7 @@ export class SYSInfo {
 /** Processor, memory and system version, under the names that reports and pages read. */
 export function systemSummary() {
   const { name, logicCount } = processor();
-  const { total, free } = memory();
+  const { total, free } = memoryBytes();
   return {
     'CPU Name': name,
     'CPU Num': logicCount,

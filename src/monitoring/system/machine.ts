@@ -11,10 +11,10 @@ export function processor() {
   return { name: processors[0]?.model.trim() || 'unknown', logicCount: processors.length };
 }
 
-export const memory = () => ({ total: totalmem(), free: freemem() });
+export const memoryBytes = () => ({ total: totalmem(), free: freemem() });
 
 /** The address that other computers see, and its interface; nothing without a network. */
-export function localAddress(): { ip: string; name: string; mac: string } | undefined {
+export function findLocalInterface(): { ip: string; name: string; mac: string } | undefined {
   for (const [name, addresses] of Object.entries(networkInterfaces())) {
     const externalAddress = addresses?.find(address => !address.internal && address.family === 'IPv4');
     if (externalAddress) return { ip: externalAddress.address, name, mac: externalAddress.mac };
@@ -24,13 +24,13 @@ export function localAddress(): { ip: string; name: string; mac: string } | unde
 
 /** Throws without a network. */
 export function getLocalIp(): string {
-  const address = localAddress();
-  if (!address) throw new Error('this computer has no address');
-  return address.ip;
+  const localInterface = findLocalInterface();
+  if (!localInterface) throw new Error('this computer has no address');
+  return localInterface.ip;
 }
 
-/** The disk that holds the user's files, in bytes. */
-export async function systemDisk() {
+/** The disk that holds the user's files, with its size and free space in bytes. */
+export async function homeDisk() {
   const { root } = parse(homedir());
   const { blocks, bavail, bsize } = await statfs(root);
   return { diskName: root, diskTotal: blocks * bsize, diskAvailable: bavail * bsize };
@@ -51,14 +51,14 @@ export async function screenFacts(): Promise<Record<string, number>> {
   };
 }
 
-const FAMILIES = {
+const SYSTEMS = {
   windows: { os: 'windows', family: 'windows' },
   mac: { os: 'macOS', family: 'unix' },
   other: { os: 'linux', family: 'unix' },
 };
 
 export function operatingSystem() {
-  const { os, family } = FAMILIES[isWindows ? 'windows' : isMac ? 'mac' : 'other'];
+  const { os, family } = SYSTEMS[isWindows ? 'windows' : isMac ? 'mac' : 'other'];
   return {
     os,
     family,
@@ -69,10 +69,10 @@ export function operatingSystem() {
   };
 }
 
-/** The share of all processors that was in use, from 0 to 1, over the next `interval` milliseconds. */
-export async function cpuUsage(interval = 1000): Promise<number> {
+/** Measures which share of all processors is in use, from 0 to 1, over the given time. */
+export async function measureCpuShare(intervalMs = 1000): Promise<number> {
   const before = cpuTimes();
-  await new Promise(resolve => setTimeout(resolve, interval));
+  await new Promise(resolve => setTimeout(resolve, intervalMs));
   const after = cpuTimes();
   const total = after.total - before.total;
   return total > 0 ? 1 - (after.idle - before.idle) / total : 0;

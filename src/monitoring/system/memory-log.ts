@@ -1,8 +1,8 @@
 import { SystemInfoLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { round } from '../senders/values';
-import { clientTotals, inMegabytes } from './client-usage';
-import { memory } from './machine';
+import { clientTotals, toClientUsage } from './client-usage';
+import { memoryBytes } from './machine';
 
 const LOG_INTERVAL_MS = 10_000;
 const BYTES_PER_MB = 1_048_576;
@@ -12,21 +12,21 @@ let isRunning = false;
 export function startMemoryLog(): void {
   if (isRunning) return;
   isRunning = true;
-  void cycle();
+  void logAndRepeat();
 }
 
-async function cycle(): Promise<void> {
+async function logAndRepeat(): Promise<void> {
   try {
-    SystemInfoLog.info(await memoryLine());
+    SystemInfoLog.info(await describeUsage());
   } catch (error) {
     SystemInfoLog.error('系统信息打点异常', messageOf(error));
   }
-  setTimeout(cycle, LOG_INTERVAL_MS).unref();
+  setTimeout(logAndRepeat, LOG_INTERVAL_MS).unref();
 }
 
-async function memoryLine(): Promise<string> {
-  const { total, free } = memory();
-  const { cpu, ram, peak, private: privateMemory } = inMegabytes(await clientTotals());
+async function describeUsage(): Promise<string> {
+  const { total, free } = memoryBytes();
+  const { cpu, ram, peak, private: privateMemory } = toClientUsage(await clientTotals());
   return (
     `CPU 使用率=${cpu}% 系统总内存=${round(total / BYTES_PER_MB)}MB 系统闲置内存=${round(free / BYTES_PER_MB)}MB ` +
     `常驻内存=${ram}MB 峰值内存=${peak}MB 私有内存=${privateMemory}MB`

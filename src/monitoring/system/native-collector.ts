@@ -13,7 +13,14 @@ import { appInfoDefault, runtimeConfig, systemDefault } from '../../config';
 import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
 import { apmTool } from '../senders/apm';
 import { asRecord } from '../senders/values';
-import { localAddress, memory, operatingSystem, processor, screenFacts, systemDisk } from './machine';
+import {
+  findLocalInterface,
+  homeDisk,
+  memoryBytes,
+  operatingSystem,
+  processor,
+  screenFacts,
+} from './machine';
 import { slowFacts } from './slow-facts';
 import {
   checkSystemPath,
@@ -94,7 +101,7 @@ export class SystemInfoService {
   /** Adds the facts that some computers need seconds for. */
   private async addSlowFacts(): Promise<void> {
     const start = Date.now();
-    const [device, cores, disks] = await Promise.all([
+    const [device, processorFacts, disks] = await Promise.all([
       slowFacts.device(),
       slowFacts.processor(),
       slowFacts.disks(),
@@ -105,7 +112,7 @@ export class SystemInfoService {
       deviceInfo: device,
       uuid,
       deviceModle: model,
-      cpuNum: cores?.physicalCores ?? this.systemInfo.cpuNum,
+      cpuNum: processorFacts?.physicalCores ?? this.systemInfo.cpuNum,
       diskType: disks?.[0]?.type || this.systemInfo.diskType,
     });
     reportBrand(device);
@@ -130,7 +137,7 @@ export class SystemInfoService {
 
 function processorAndMemoryFacts(): SystemInformation {
   const { name, logicCount } = processor();
-  const { total, free } = memory();
+  const { total, free } = memoryBytes();
   return {
     cpuName: name,
     cpuLogicNumber: logicCount,
@@ -148,15 +155,15 @@ function processorAndMemoryFacts(): SystemInformation {
 }
 
 async function diskFacts(): Promise<SystemInformation> {
-  return systemDisk().catch(() => ({}));
+  return homeDisk().catch(() => ({}));
 }
 
 function networkFacts(): SystemInformation {
-  const address = localAddress();
+  const network = findLocalInterface();
   return {
-    ip: address?.ip ?? '127.0.0.1',
-    networkName: address?.name ?? 'WLAN',
-    MAC: address ? (isWindows ? address.mac.replaceAll(':', '-') : address.mac) : 'default',
+    ip: network?.ip ?? '127.0.0.1',
+    networkName: network?.name ?? 'WLAN',
+    MAC: network ? (isWindows ? network.mac.replaceAll(':', '-') : network.mac) : 'default',
   };
 }
 

@@ -39,9 +39,9 @@ export async function checkSites(
   sites: readonly string[],
   onResults: (checks: SiteCheck[]) => void,
 ): Promise<boolean> {
-  const checks = sites.map(site => inetChecksite(site));
-  inBackground('network check', Promise.all(checks).then(onResults));
-  const successes = checks.map(async check => (await check).ok || Promise.reject());
+  const pendingChecks = sites.map(site => inetChecksite(site));
+  inBackground('network check', Promise.all(pendingChecks).then(onResults));
+  const successes = pendingChecks.map(async check => (await check).ok || Promise.reject());
   return Promise.any(successes).catch(() => false);
 }
 
@@ -68,9 +68,9 @@ function reportChecks(checks: SiteCheck[]): void {
     CheckNetworkLog.info('HTTP检测: 全部检测离线');
     return;
   }
-  const average = goodChecks.reduce((sum, check) => sum + check.ms, 0) / goodChecks.length;
-  CheckNetworkLog.info(`HTTP检测: 在线： ${goodChecks.length}次检测均在线, 接口请求平均耗时${average}ms`);
-  tracingInstance.log(TrackingPoint.CheckNetworkHttp, average);
+  const averageMs = goodChecks.reduce((sum, check) => sum + check.ms, 0) / goodChecks.length;
+  CheckNetworkLog.info(`HTTP检测: 在线： ${goodChecks.length}次检测均在线, 接口请求平均耗时${averageMs}ms`);
+  tracingInstance.log(TrackingPoint.CheckNetworkHttp, averageMs);
 }
 
 export const baseCheckWork = new BaseCheckWork();

@@ -4,10 +4,10 @@ import { isWindows } from '../../base/tools/environment';
 import { messageOf } from '../../base/tools/failures';
 import { taskThread } from './task-thread';
 
-/** The work's result, or `fallback` when it fails or takes longer than `limit` milliseconds. Never rejects. */
-export function withFallback<T, F>(work: Promise<T>, limit: number, fallback: F): Promise<T | F> {
+/** Returns the work's result, or `fallback` if it fails or exceeds the time limit. Never rejects. */
+export function withFallback<T, F>(work: Promise<T>, limitMs: number, fallback: F): Promise<T | F> {
   return new Promise(resolve => {
-    const timer = setTimeout(() => resolve(fallback), limit);
+    const timer = setTimeout(() => resolve(fallback), limitMs);
     work
       .catch(error => {
         SystemInfoLog.error('run fn error: ', messageOf(error));
@@ -26,15 +26,15 @@ const HOME_LIMIT_MS = 15_000;
  * Holds the queries back until the home page is there. On Windows each of them starts a PowerShell, which would slow
  * down the start of the client on a weak computer.
  */
-const homeReady = new Promise<void>(resolve => {
+const whenHomeReady = new Promise<void>(resolve => {
   if (!isWindows) return resolve();
   globalEventHub.once(IAppGlobalEventEnumV2.APP_INDEXED_LAUNCHED, resolve);
   setTimeout(resolve, HOME_LIMIT_MS).unref();
 });
 
-async function query<T, F>(work: () => Promise<T>, limit: number, fallback: F): Promise<T | F> {
-  await homeReady;
-  return withFallback(work(), limit, fallback);
+async function query<T, F>(work: () => Promise<T>, limitMs: number, fallback: F): Promise<T | F> {
+  await whenHomeReady;
+  return withFallback(work(), limitMs, fallback);
 }
 
 const TIMEOUT_TEXT = 'timeout';

@@ -3,7 +3,7 @@ import { failureText, messageOf } from '../../base/tools/failures';
 import { apis } from '../../config';
 import { application, desktop } from '../../shell';
 import { MAX_RETRY_COUNTER } from '../../vocabulary';
-import { cpuUsage } from './machine';
+import { measureCpuShare } from './machine';
 import { checkSites } from './network-check';
 
 export class SystemHelper {
@@ -59,7 +59,7 @@ export class SystemHelper {
 
   /** Per cent of the whole system, over one second. */
   async getCpuUsage(): Promise<number> {
-    return (await cpuUsage()) * 100;
+    return (await measureCpuShare()) * 100;
   }
 
   /**
@@ -80,12 +80,12 @@ export class SystemHelper {
 
   checkNetWorkAsHttp(): Promise<boolean> {
     return checkSites(this.sites, checks => {
-      const total = checks.reduce((sum, check) => sum + check.ms, 0);
+      const totalMs = checks.reduce((sum, check) => sum + check.ms, 0);
       const failedCount = checks.filter(check => !check.ok).length;
       CheckNetworkLog.info(
         failedCount === checks.length
-          ? `HTTP检测 ${failedCount}次检测不在线,总计耗时: ${total.toFixed(2)}ms`
-          : `${checks.length}个接口总耗时 ${total.toFixed(2)}ms, 接口请求平均耗时:${total / checks.length}ms`,
+          ? `HTTP检测 ${failedCount}次检测不在线,总计耗时: ${totalMs.toFixed(2)}ms`
+          : `${checks.length}个接口总耗时 ${totalMs.toFixed(2)}ms, 接口请求平均耗时:${totalMs / checks.length}ms`,
       );
     });
   }

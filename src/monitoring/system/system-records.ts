@@ -83,8 +83,9 @@ export const missingSystemPaths = (path = '') =>
 /** Without these folders in its path Windows does not find the tools that the client runs. */
 export function checkSystemPath(label: string): void {
   if (!isWindows) return;
-  const missing = missingSystemPaths(process.env.Path);
-  tracingInstance.log(TrackingPoint.WindowsSysPath, missing.length > 0 ? -1 : 1);
-  if (missing.length > 0) SystemInfoLog.info(`${label}: windows缺少以下环境变量 ${missing.join(';')}`);
+  const missingPaths = missingSystemPaths(process.env.Path);
+  tracingInstance.log(TrackingPoint.WindowsSysPath, missingPaths.length > 0 ? -1 : 1);
+  if (missingPaths.length > 0)
+    SystemInfoLog.info(`${label}: windows缺少以下环境变量 ${missingPaths.join(';')}`);
   else SystemInfoLog.info(`${label}: windows环境变量正常`);
 }

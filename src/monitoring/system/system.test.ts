@@ -31,46 +31,46 @@ beforeEach(() => {
   slowFacts.disks = async () => [{ type: 'SSD' }] as never;
 });
 
-const published = () => appState.getState(STATE.APP.QEL_SYS_INFO) ?? {};
+const publishedInfo = () => appState.getState(STATE.APP.QEL_SYS_INFO) ?? {};
 
 test.each([
   ['library', 'node', () => new SYSInfo().init()],
   ['native', 'rust', () => new SystemInfoService()._bootstrap()],
 ])('the %s collector reads the device once for each version of the client', async (_name, type, collect) => {
-  const metrics = () =>
+  const cachedFlags = () =>
     points.filter(({ point }) => point === 'system_info_metrics').map(({ cached }) => cached);
   await collect();
   await vi.waitFor(() =>
-    expect(published()).toMatchObject({ deviceInfo: device, uuid: 'u', deviceModle: 'Book' }),
+    expect(publishedInfo()).toMatchObject({ deviceInfo: device, uuid: 'u', deviceModle: 'Book' }),
   );
-  expect(published()).toMatchObject({
+  expect(publishedInfo()).toMatchObject({
     ResolutionX: 1920,
     ResolutionHeight: 1040,
     appName: runtimeConfig.appName,
   });
-  expect(Number((published().SystemInfo as Record<string, unknown>)['CPU Num'])).toBeGreaterThan(0);
+  expect(Number((publishedInfo().SystemInfo as Record<string, unknown>)['CPU Num'])).toBeGreaterThan(0);
   expect(localData.get('appInfo')).toMatchObject({
     name: 'qelInfo',
     versionCode: runtimeConfig.appVersionCode,
     uid: '0',
     ram: expect.any(Number),
   });
-  expect(metrics()).toContain(0);
+  expect(cachedFlags()).toContain(0);
 
   points.length = 0;
   slowFacts.device = async () => {
     throw new Error('asked again');
   };
   await collect();
-  expect(published()).toMatchObject({ deviceInfo: device, ResolutionX: 1920 });
+  expect(publishedInfo()).toMatchObject({ deviceInfo: device, ResolutionX: 1920 });
   expect(points).toContainEqual(expect.objectContaining({ point: 'system_info_metrics', type, cached: 1 }));
 
   const { appVersion } = runtimeConfig;
   runtimeConfig.appVersion = 'newer';
   slowFacts.device = async () => 'timeout' as never;
   await collect();
-  expect(metrics()).toContain(0);
-  await vi.waitFor(() => expect(published().deviceInfo).toBe('timeout'));
+  expect(cachedFlags()).toContain(0);
+  await vi.waitFor(() => expect(publishedInfo().deviceInfo).toBe('timeout'));
   runtimeConfig.appVersion = appVersion;
 });
 
@@ -88,8 +88,10 @@ test.each([
 test('system model, hardware address and missing system paths are read correctly', () => {
   expect(systemModel('Windows_NT', '10.0.22000')).toBe('Windows10');
   expect(systemModel('Windows_NT', '6.1.7601')).toBe('Windows6');
-  const none = [{ mac: '00:00:00:00:00:00' }];
-  expect(hardwareAddress({ lo: none, a: [{ mac: '0a:01' }], b: [{ mac: '0b:02' }], c: none })).toBe('0b-02');
-  expect(hardwareAddress({ lo: none })).toBe('默认地址');
+  const noMac = [{ mac: '00:00:00:00:00:00' }];
+  expect(hardwareAddress({ lo: noMac, a: [{ mac: '0a:01' }], b: [{ mac: '0b:02' }], c: noMac })).toBe(
+    '0b-02',
+  );
+  expect(hardwareAddress({ lo: noMac })).toBe('默认地址');
   expect(missingSystemPaths('C:\\Windows;C:\\Windows\\system32')).toEqual(['C:\\Windows\\System32\\Wbem']);
 });

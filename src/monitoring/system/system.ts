@@ -7,10 +7,10 @@ import { grayControl } from '../../settings/gray-control';
 import { application } from '../../shell';
 import { OSKAL_KEY } from '../../vocabulary';
 import { asRecord, round } from '../senders/values';
-import { clientTotals, inMegabytes } from './client-usage';
+import { clientTotals, toClientUsage } from './client-usage';
 import { devicePerformance, ratingText } from './device-rating';
 import { SYSInfo, systemSummary } from './library-collector';
-import { cpuUsage, memory } from './machine';
+import { measureCpuShare, memoryBytes } from './machine';
 import { startMemoryLog } from './memory-log';
 import { SystemInfoService } from './native-collector';
 import { baseCheckWork } from './network-check';
@@ -21,7 +21,7 @@ import { taskThread } from './task-thread';
 export type { DeviceSummary, PerformanceFigures, SystemInformation };
 
 const BYTES_PER_MB = 1_048_576;
-const asMegabytes = (bytes: unknown) => (Number(bytes ?? 0) / BYTES_PER_MB).toFixed(2);
+const formatMegabytes = (bytes: unknown) => (Number(bytes ?? 0) / BYTES_PER_MB).toFixed(2);
 
 /** All system information is read here. A gray switch chooses the collector at the first use, for the whole run. */
 export class SystemAdapter {
@@ -33,18 +33,20 @@ export class SystemAdapter {
   }
 
   private nativeSystemEnabled: boolean | undefined;
-  private nativeCollector: SystemInfoService | undefined;
+  private createdCollector: SystemInfoService | undefined;
   private readonly libraryCollector = new SYSInfo();
 
   /** Collects what is known at once; the rest follows by itself. */
   async bootstrap(): Promise<void> {
     this.logChoice('系统收集启动方式');
-    await (this.isNative ? this.native._bootstrap() : this.libraryCollector.init());
+    await (this.usesNativeCollector ? this.nativeCollector._bootstrap() : this.libraryCollector.init());
   }
 
   query(): SystemInformation {
     this.logChoice('系统收集查询方式');
-    const record = this.isNative ? this.native.getSystemINfo() : this.libraryCollector.getSYSInfo();
+    const record = this.usesNativeCollector
+      ? this.nativeCollector.getSystemINfo()
+      : this.libraryCollector.getSYSInfo();
     return record ?? asRecord(appState.getState(STATE.APP.QEL_SYS_INFO));
   }
 
@@ -54,13 +56,13 @@ export class SystemAdapter {
 
   checkNetWork(): Promise<boolean> {
     this.logChoice('网络检测方式');
-    return this.isNative ? systemHelper.checkNetWork() : baseCheckWork.init();
+    return this.usesNativeCollector ? systemHelper.checkNetWork() : baseCheckWork.init();
   }
 
   @tryCatchDecorator()
   queryPerfromance(): Promise<PerformanceFigures | undefined> {
     this.logChoice('性能上报需要的数据字段，获取方式');
-    const figures = this.isNative ? this.queryNativePerformance() : queryLibraryPerformance();
+    const figures = this.usesNativeCollector ? this.queryNativePerformance() : queryLibraryPerformance();
     return figures.catch(error => {
       systemAdapterLog.error('queryPerfromance', messageOf(error));
       return undefined;
@@ -70,19 +72,19 @@ export class SystemAdapter {
   async getDeviceInfo(): Promise<DeviceSummary> {
     this.logChoice('获取设备信息需要的数据字段，获取方式');
     const system = asRecord(appState.getState(STATE.APP.QEL_SYS_INFO));
-    const text = (member: string, fallback: string) => String(system[member] ?? fallback);
+    const readText = (member: string, fallback: string) => String(system[member] ?? fallback);
     const summary = systemSummary();
     return {
-      appName: text('appName', this.isNative ? 'Orvane' : 'default'),
-      versionName: text('versionName', 'default'),
-      versionCode: text('versionCode', 'default'),
-      sp: text('sp', 'default'),
-      systemTypeName: text('systemTypeName', 'default'),
-      uuid: text('uuid', ''),
-      networkType: text('networkType', 'WIFI'),
-      cpuName: this.isNative ? text('cpuName', 'default') : summary['CPU Name'],
-      cpuLogicNumber: this.isNative ? Number(system.cpuLogicNumber ?? 0) : summary['CPU Num'],
-      gpu: text('GpuInfo', 'default') || (await systemInfo.getGraphics()),
+      appName: readText('appName', this.usesNativeCollector ? 'Orvane' : 'default'),
+      versionName: readText('versionName', 'default'),
+      versionCode: readText('versionCode', 'default'),
+      sp: readText('sp', 'default'),
+      systemTypeName: readText('systemTypeName', 'default'),
+      uuid: readText('uuid', ''),
+      networkType: readText('networkType', 'WIFI'),
+      cpuName: this.usesNativeCollector ? readText('cpuName', 'default') : summary['CPU Name'],
+      cpuLogicNumber: this.usesNativeCollector ? Number(system.cpuLogicNumber ?? 0) : summary['CPU Num'],
+      gpu: readText('GpuInfo', 'default') || (await systemInfo.getGraphics()),
     };
   }
 
@@ -93,31 +95,31 @@ export class SystemAdapter {
       APPInitLog.info('【PROCESS_ENV】: ', application.versions);
       const system = asRecord(appState.getState(STATE.APP.QEL_SYS_INFO));
       const summary = asRecord(system.SystemInfo);
-      const memoryUnits = Number(asRecord(system.osInfo).totalmem ?? 1024) / 1_000_000;
+      const memoryMB = Number(asRecord(system.osInfo).totalmem ?? 1024) / 1_000_000;
       const threads = Number(summary['CPU Num'] ?? 4);
       APPInitLog.info(
         `【设备信息】: cpu=${summary['CPU Name'] ?? 'unknown'} 线程数=${threads} ` +
-          `内存=${(memoryUnits / 1000).toFixed(0)}G  操作系统=${summary.systemVersion ?? 'unknown'} ` +
+          `内存=${(memoryMB / 1000).toFixed(0)}G  操作系统=${summary.systemVersion ?? 'unknown'} ` +
           `sku=${asRecord(system.deviceInfo).sku ?? ''}`,
       );
-      APPInitLog.info(`【设备性能检测】: ${ratingText(devicePerformance(memoryUnits, threads))}`);
+      APPInitLog.info(`【设备性能检测】: ${ratingText(devicePerformance(memoryMB, threads))}`);
     } catch (error) {
       APPInitLog.error(`【设备性能检测 异常】: ${messageOf(error)}`);
     }
   }
 
-  private get isNative(): boolean {
+  private get usesNativeCollector(): boolean {
     this.nativeSystemEnabled ??= Boolean(grayControl.queryGrayConfig(OSKAL_KEY.PC_RUST_SYSTEM_V1));
     return this.nativeSystemEnabled;
   }
 
-  private get native(): SystemInfoService {
-    this.nativeCollector ??= new SystemInfoService();
-    return this.nativeCollector;
+  private get nativeCollector(): SystemInfoService {
+    this.createdCollector ??= new SystemInfoService();
+    return this.createdCollector;
   }
 
   private logChoice(subject: string): void {
-    systemAdapterLog.info(`${subject}: ${this.isNative ? 'native' : 'library'}`);
+    systemAdapterLog.info(`${subject}: ${this.usesNativeCollector ? 'native' : 'library'}`);
   }
 
   private async queryNativePerformance(): Promise<PerformanceFigures> {
@@ -126,12 +128,12 @@ export class SystemAdapter {
     const total = Number(system.totalMemory ?? 0);
     return {
       cpu: round(cpu),
-      memoryUsage: asMegabytes(totals.workingSet * 1024),
-      totalMemory: asMegabytes(total),
-      freeMemory: asMegabytes(system.freeMemory),
-      appUseInfo: inMegabytes(totals),
+      memoryUsage: formatMegabytes(totals.workingSetKB * 1024),
+      totalMemory: formatMegabytes(total),
+      freeMemory: formatMegabytes(system.freeMemory),
+      appUseInfo: toClientUsage(totals),
       cpuUsage: round(totals.cpu),
-      memoryPercentage: total > 0 ? round((totals.workingSet * 1024) / total) : 0,
+      memoryPercentage: total > 0 ? round((totals.workingSetKB * 1024) / total) : 0,
     };
   }
 }
@@ -139,17 +141,17 @@ export class SystemAdapter {
 export const systemAdapter = SystemAdapter.getInstance();
 
 async function queryLibraryPerformance(): Promise<PerformanceFigures> {
-  const [usage, totals] = await Promise.all([cpuUsage(), clientTotals()]);
-  const { total, free } = memory();
-  const share = (totals.workingSet * 1024) / total;
+  const [cpuShare, totals] = await Promise.all([measureCpuShare(), clientTotals()]);
+  const { total, free } = memoryBytes();
+  const memoryShare = (totals.workingSetKB * 1024) / total;
   return {
-    cpu: Math.ceil(usage * 100),
-    memoryUsage: share * 100 < 1 ? 1 : (share * 100).toFixed(2),
-    totalMemory: asMegabytes(total),
+    cpu: Math.ceil(cpuShare * 100),
+    memoryUsage: memoryShare * 100 < 1 ? 1 : (memoryShare * 100).toFixed(2),
+    totalMemory: formatMegabytes(total),
     freeMemory: free / BYTES_PER_MB,
-    appUseInfo: inMegabytes(totals),
+    appUseInfo: toClientUsage(totals),
     cpuUsage: Math.max(1, round(totals.cpu)),
-    memoryPercentage: round(share),
+    memoryPercentage: round(memoryShare),
   };
 }
 

@@ -47,12 +47,12 @@ beforeEach(async () => {
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-async function write(path: string, text: string, age = 0): Promise<void> {
+async function write(path: string, text: string, ageMs = 0): Promise<void> {
   const file = join(root, path);
   await mkdir(dirname(file), { recursive: true });
   await writeFile(file, text);
-  const time = new Date(Date.now() - age);
-  if (age) await utimes(file, time, time);
+  const time = new Date(Date.now() - ageMs);
+  if (ageMs) await utimes(file, time, time);
 }
 
 /** Does what a start of the client does with its logs. Settles when all uploads have been tried. */
@@ -70,7 +70,7 @@ async function startRun({
   return helper;
 }
 
-const records = () =>
+const sentRecords = () =>
   service.requests
     .filter(request => request.path === '/tuvolog/record/file')
     .map(({ body }) => JSON.parse(body));
@@ -94,15 +94,15 @@ test('a start sends all logs of the previous run, and keeps those of the current
 
   const [[path = '', zip] = []] = storedFiles;
   expect(path).toMatch(/^\/stand-in-logs\/here\/client\/\d{4}-\d\d-\d\d-\d{6}_[0-9a-f]{8}-bootstrap\.zip$/);
-  const sent = await unpack(zip!);
-  expect(await readFile(join(sent, 'old-simple.log'), 'utf8')).toBe('上一次');
-  expect(await readFile(join(sent, 'crashlog/dump.json'), 'utf8')).toBe('old');
-  expect(existsSync(join(sent, 'new-simple.log'))).toBe(false);
+  const sentFolder = await unpack(zip!);
+  expect(await readFile(join(sentFolder, 'old-simple.log'), 'utf8')).toBe('上一次');
+  expect(await readFile(join(sentFolder, 'crashlog/dump.json'), 'utf8')).toBe('old');
+  expect(existsSync(join(sentFolder, 'new-simple.log'))).toBe(false);
 
   expect((await readdir(join(root, 'logs'))).sort()).toEqual(['crashlog', 'netlog.json', 'new-simple.log']);
   expect(await readFile(join(root, 'logs/netlog.json'), 'utf8')).toBe('this run');
   expect(await readdir(join(root, 'archives'))).toEqual([]);
-  expect(records()).toMatchObject([{ uID: 1001, busname: 'pc', fileName: path.split('/').at(-1) }]);
+  expect(sentRecords()).toMatchObject([{ uID: 1001, busname: 'pc', fileName: path.split('/').at(-1) }]);
 });
 
 test.each(['token', 'storage', 'record'])(
@@ -120,7 +120,7 @@ test.each(['token', 'storage', 'record'])(
     localData.set('appInfo', { uid: 2002 });
     await write('logs/b-simple.log', 'second run', DAY_MS / 2);
     await startRun();
-    expect(records().map(({ uID }) => uID)).toEqual([2002, 1001]);
+    expect(sentRecords().map(({ uID }) => uID)).toEqual([2002, 1001]);
     expect(storedFiles.size).toBe(2);
     expect(await readdir(join(root, 'archives'))).toEqual([]);
   },
@@ -143,7 +143,7 @@ test('logs of a run without a sign-in are sent under the student who signs in ne
   localData.set('appInfo', { uid: '0' });
   await write('logs/a-simple.log', 'first start', DAY_MS);
   await startRun({ duringStart: async () => studentAppConfig._setUid(3003) });
-  expect(records()).toMatchObject([{ uID: 3003 }]);
+  expect(sentRecords()).toMatchObject([{ uID: 3003 }]);
 });
 
 test('logs are still sent if the client was killed while it packed them', async () => {
@@ -163,7 +163,7 @@ test('an archive without logs is not sent', async () => {
 });
 
 test('archives older than eight days are deleted, and all earlier ones if they take too much space', async () => {
-  const big = Buffer.alloc(61 * 1024 * 1024).toString();
+  const bigText = Buffer.alloc(61 * 1024 * 1024).toString();
   await write('logs/a-simple.log', 'x', DAY_MS);
   await write('archives/nine-days.zip', 'x', 9 * DAY_MS);
   await write('archives/a-week/x', 'x', 7.9 * DAY_MS);
@@ -173,7 +173,7 @@ test('archives older than eight days are deleted, and all earlier ones if they t
   expect(await readdir(join(root, 'archives'))).toContain('a-week.zip');
   expect(await readdir(join(root, 'archives'))).not.toContain('nine-days.zip');
 
-  await write('archives/big.zip', big, DAY_MS);
+  await write('archives/big.zip', bigText, DAY_MS);
   await write('logs/b-simple.log', 'x', DAY_MS);
   await startRun();
   const remaining = await readdir(join(root, 'archives'));
@@ -191,8 +191,8 @@ test('after a class the logs are sent with the stored settings, and stay on the 
   await helper._exit();
   const [[path = '', zip] = []] = storedFiles;
   expect(path).toMatch(/-exitClassRoom\.zip$/);
-  const sent = await unpack(zip!);
-  const settings = await readFile(join(sent, 'config.json'), 'utf8');
+  const sentFolder = await unpack(zip!);
+  const settings = await readFile(join(sentFolder, 'config.json'), 'utf8');
   expect(JSON.parse(settings)).toMatchObject({ appInfo: { uid: 1001 } });
   expect(settings).not.toContain('whole-class');
   expect((await stat(join(root, 'logs/now-simple.log'))).size).toBeGreaterThan(0);

@@ -27,7 +27,7 @@ import { application } from '../../shell';
 import { rename, rm } from '../../shell/tools/held-files';
 import { LocalDataKey } from '../../vocabulary';
 import { asRecord } from '../senders/values';
-import { copyEntries, filesBelow, prune, removeOldFiles } from './log-folders';
+import { copyEntries, filesBelow, pruneFolder, removeOldFiles } from './log-folders';
 import { generateRandomStringByUid, LogService } from './log-service';
 
 const FOLDERS = [
@@ -54,7 +54,7 @@ export interface ArchivePlaces {
   archives: string;
 }
 
-const sleep = (time: number) => new Promise<void>(resolve => setTimeout(resolve, time));
+const sleep = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms));
 
 /**
  * Sends the client's logs to the service as zip archives: those of the previous run once the home page is there, and
@@ -63,7 +63,7 @@ const sleep = (time: number) => new Promise<void>(resolve => setTimeout(resolve,
 export class LoggerHelper {
   private readonly runStart = performance.timeOrigin;
   /** The user of the previous run. */
-  private uid = '';
+  private storedUid = '';
   /** What earlier runs left in the log folder. */
   private latestLogs: string[] = [];
   private isUploading = false;
@@ -97,24 +97,25 @@ export class LoggerHelper {
    */
   async sendPreviousRun(): Promise<void> {
     // Read only now that the log is open: the store may turn out to be damaged, and the log has to say so.
-    this.uid = String(asRecord(localData.get(LocalDataKey.APP_INFO)).uid ?? '');
-    const homeReady = new Promise<void>(resolve => logEvent.once(EventName.MainWindowReady, resolve));
-    await prune(this.places.archives, this.runStart);
+    this.storedUid = String(asRecord(localData.get(LocalDataKey.APP_INFO)).uid ?? '');
+    const whenHomeReady = new Promise<void>(resolve => logEvent.once(EventName.MainWindowReady, resolve));
+    await pruneFolder(this.places.archives, this.runStart);
     const waitingZips = await this.findWaitingZips();
     const folder = await this.copyPreviousRun();
-    await prune(this.places.logs, this.runStart);
+    await pruneFolder(this.places.logs, this.runStart);
     if (!folder && waitingZips.length === 0) return;
 
-    await homeReady;
+    await whenHomeReady;
     await this.pause(1500);
     if (folder) await this.sendFolder(folder);
     await this.sendWaiting(waitingZips);
   }
 
   /** Uploads the zips one by one. After `MAX_REFUSALS` refusals the others wait for the next start. */
-  private async sendWaiting(zips: readonly string[]): Promise<void> {
-    let refusals = 0;
-    for (const zip of zips) if (refusals < MAX_REFUSALS && !(await this.tryUpload(zip))) refusals++;
+  private async sendWaiting(zipPaths: readonly string[]): Promise<void> {
+    let refusalCount = 0;
+    for (const zipPath of zipPaths)
+      if (refusalCount < MAX_REFUSALS && !(await this.tryUpload(zipPath))) refusalCount++;
   }
 
   /** Sends all logs after a class, unless another upload is under way: the next start sends these logs anyway. */
@@ -126,8 +127,8 @@ export class LoggerHelper {
       await mkdir(folder, { recursive: true });
       await copyEntries(await readdir(this.places.logs), this.places.logs, folder);
       await writeFile(join(folder, 'config.json'), masked(localData));
-      const zip = await this.compressAndValidate(folder, uid);
-      if (zip) await this.tryUpload(zip);
+      const zipPath = await this.compressAndValidate(folder, uid);
+      if (zipPath) await this.tryUpload(zipPath);
     } catch (error) {
       await this.discardArchive(folder, error);
     }
@@ -140,12 +141,12 @@ export class LoggerHelper {
   }
 
   private get currentUid(): string {
-    return String(studentAppConfig._getUid() || this.uid);
+    return String(studentAppConfig._getUid() || this.storedUid);
   }
 
   /** The user whose logs the previous run has left. If nobody had signed in ("0"), they count as the current user's. */
   private get previousUid(): string {
-    return (this.uid !== '0' && this.uid) || this.currentUid;
+    return (this.storedUid !== '0' && this.storedUid) || this.currentUid;
   }
 
   private removeLatestLogs(): Promise<void> {
@@ -159,11 +160,13 @@ export class LoggerHelper {
    */
   private async findWaitingZips(): Promise<string[]> {
     const names = (await readdir(this.places.archives).catch(() => [])).sort();
-    const zips = names.filter(name => name.endsWith('.zip'));
-    const unfinishedNames = names.filter(name => !zips.includes(name) && !zips.includes(`${name}.zip`));
+    const zipNames = names.filter(name => name.endsWith('.zip'));
+    const unfinishedNames = names.filter(
+      name => !zipNames.includes(name) && !zipNames.includes(`${name}.zip`),
+    );
     for (const name of unfinishedNames)
       await rm(join(this.places.archives, name), { recursive: true, force: true });
-    return zips.map(name => join(this.places.archives, name));
+    return zipNames.map(name => join(this.places.archives, name));
   }
 
   private async copyPreviousRun(): Promise<string | undefined> {
@@ -188,10 +191,10 @@ export class LoggerHelper {
   /** The logs leave the log folder as soon as they are safe in a zip, so that no start sends them twice. */
   private async sendFolder(folder: string): Promise<void> {
     try {
-      const zip = await this.compressAndValidate(folder, this.previousUid);
+      const zipPath = await this.compressAndValidate(folder, this.previousUid);
       await this.removeLatestLogs();
       await this.pause(2000);
-      if (zip) await this.retryUpload(zip);
+      if (zipPath) await this.retryUpload(zipPath);
     } catch (error) {
       await this.discardArchive(folder, error);
     }
@@ -199,47 +202,50 @@ export class LoggerHelper {
 
   /** Returns the finished zip, or nothing when there is no log in it. */
   private async compressAndValidate(folder: string, uid: string): Promise<string | undefined> {
-    const zip = `${folder}.zip`;
-    const unfinishedZip = `${folder}.part`;
-    await compress(folder, unfinishedZip, 'zip', { ignoreBase: true });
+    const zipPath = `${folder}.zip`;
+    const unfinishedPath = `${folder}.part`;
+    await compress(folder, unfinishedPath, 'zip', { ignoreBase: true });
     const { namesInZip } = await import('../../base/files/archivers');
-    const isUseful = (await namesInZip(unfinishedZip)).some(name => LOG_NAMES.test(name));
+    const isUseful = (await namesInZip(unfinishedPath)).some(name => LOG_NAMES.test(name));
     await rm(folder, { recursive: true, force: true });
     if (!isUseful) {
-      await rm(unfinishedZip, { force: true });
-      LogLogger.error(`压缩文件缺少必要日志文件 ${zip}`);
-      LogLogger.error(`日志文件压缩文件不完整，${zip}不再上传`);
+      await rm(unfinishedPath, { force: true });
+      LogLogger.error(`压缩文件缺少必要日志文件 ${zipPath}`);
+      LogLogger.error(`日志文件压缩文件不完整，${zipPath}不再上传`);
       return undefined;
     }
     await mkdir(folder);
     await writeFile(join(folder, OWNER_FILE), uid);
-    await rename(unfinishedZip, zip);
-    LogLogger.info(`日志文件压缩成功，${zip}`);
-    return zip;
+    await rename(unfinishedPath, zipPath);
+    LogLogger.info(`日志文件压缩成功，${zipPath}`);
+    return zipPath;
   }
 
   /** Tries again when the upload could not be made. One that was refused waits for the next start. */
-  private async retryUpload(zip: string): Promise<void> {
+  private async retryUpload(zipPath: string): Promise<void> {
     LogLogger.debug('开始上传日志');
     await this.pause(1000);
-    const upload = retry(() => this._upload(zip), { attempts: 3, delay: failed => 1000 * 2 ** failed });
+    const upload = retry(() => this._upload(zipPath), {
+      attempts: 3,
+      delay: failedCount => 1000 * 2 ** failedCount,
+    });
     await upload.catch(error => LogLogger.error('Upload failed after max retries', failureText(error)));
   }
 
-  private tryUpload(zip: string): Promise<boolean> {
-    return this._upload(zip).catch(error => {
+  private tryUpload(zipPath: string): Promise<boolean> {
+    return this._upload(zipPath).catch(error => {
       LogLogger.error(`日志上传失败，错误详情:${failureText(error)}`);
       return false;
     });
   }
 
-  private async _upload(zip: string): Promise<boolean> {
+  private async _upload(zipPath: string): Promise<boolean> {
     this.isUploading = true;
     try {
-      const folder = zip.replace(/\.zip$/, '');
+      const folder = zipPath.replace(/\.zip$/, '');
       const uid = await readFile(join(folder, OWNER_FILE), 'utf8').catch(() => this.currentUid);
-      const hasArrived = await this.service.upload(zip, uid);
-      if (hasArrived) for (const path of [zip, folder]) await rm(path, { recursive: true, force: true });
+      const hasArrived = await this.service.upload(zipPath, uid);
+      if (hasArrived) for (const path of [zipPath, folder]) await rm(path, { recursive: true, force: true });
       return hasArrived;
     } finally {
       this.isUploading = false;

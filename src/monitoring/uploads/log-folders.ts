@@ -47,7 +47,7 @@ const isFromBefore =
  * Limits the size of a folder. Deletes files that are older than eight days or, when the folder is too large as a
  * whole, everything that was there before this run began.
  */
-export async function prune(folder: string, runStart: number): Promise<void> {
+export async function pruneFolder(folder: string, runStart: number): Promise<void> {
   const files = await filesBelow(folder);
   const size = files.reduce((sum, file) => sum + file.size, 0);
   const oldestKept = Date.now() - MAX_AGE_MS;

@@ -48,27 +48,32 @@ export class LogService {
   }
 
   /** Whether the archive has arrived and is recorded under the user. Rejects when it could not be tried. */
-  async upload(zip: string, uid: string): Promise<boolean> {
+  async upload(zipPath: string, uid: string): Promise<boolean> {
     logSuccessRate(LOG_SUCCESS_RATE.total, uid);
-    const storageAnswer = await this.store(zip);
+    const storageAnswer = await this.storeArchive(zipPath);
     if (!storageAnswer) return false;
     logSuccessRate(LOG_SUCCESS_RATE.cos, uid);
-    if (!(await this.record(zip, uid, storageAnswer))) return false;
+    if (!(await this.recordArchive(zipPath, uid, storageAnswer))) return false;
     logSuccessRate(LOG_SUCCESS_RATE.success, uid);
     return true;
   }
 
-  private async store(zip: string): Promise<StorageAnswer | undefined> {
+  private async storeArchive(zipPath: string): Promise<StorageAnswer | undefined> {
     const token = await this.getCosToken();
     if (!token?.bucket || !token.region) {
       LogLogger.error('参数无效，日志上传失败');
       return undefined;
     }
-    await access(zip);
+    await access(zipPath);
     const credentials = { ...token, tmpSecretId: token.tmpSecretID };
     const { bucket: Bucket, region: Region, path } = token;
     try {
-      const answer = await putObject(credentials, { Bucket, Region, Key: path + basename(zip), path: zip });
+      const answer = await putObject(credentials, {
+        Bucket,
+        Region,
+        Key: path + basename(zipPath),
+        path: zipPath,
+      });
       LogLogger.debug('上传COS结果', JSON.stringify(answer));
       if (answer.statusCode === 200) return answer;
       // The storage may have revoked the token early, so the next upload gets a new one.
@@ -79,14 +84,14 @@ export class LogService {
     return undefined;
   }
 
-  private async record(zip: string, uid: string, storageAnswer: StorageAnswer): Promise<boolean> {
+  private async recordArchive(zipPath: string, uid: string, storageAnswer: StorageAnswer): Promise<boolean> {
     const { appOs, appId } = runtimeConfig;
     try {
       const answer = await netRequest(apis.uploadLogFile, {
         method: 'POST',
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify({
-          fileName: basename(zip),
+          fileName: basename(zipPath),
           fileUrl: storageAnswer.Location,
           source: appOs,
           system: appOs,

@@ -41,7 +41,7 @@ export async function putObject(
 ): Promise<StorageAnswer> {
   const { tmpSecretId, tmpSecretKey, sessionToken } = credentials;
   if (!tmpSecretId || !tmpSecretKey || !sessionToken) CosLog.error('Invalid COS credentials');
-  const answer = await retry(() => put(credentials, object), {
+  const answer = await retry(() => putOnce(credentials, object), {
     attempts: MAX_ATTEMPTS,
     delay: RETRY_DELAY_MS,
   });
@@ -50,7 +50,7 @@ export async function putObject(
 }
 
 /** Signed as every S3-compatible storage understands it. */
-async function put(credentials: StorageCredentials, object: StoredObject): Promise<StorageAnswer> {
+async function putOnce(credentials: StorageCredentials, object: StoredObject): Promise<StorageAnswer> {
   const url = addressOf(object);
   const signer = new AwsV4Signer({
     method: 'PUT',
@@ -79,7 +79,7 @@ async function sendFile(url: URL, headers: Record<string, string>, path: string)
   const contentHeaders = { 'content-type': 'application/octet-stream', 'content-length': size };
   const upload = request(url, { method: 'PUT', headers: { ...headers, ...contentHeaders } });
   upload.setTimeout(IDLE_LIMIT_MS, () => upload.destroy(new Error('the storage does not answer')));
-  const response = new Promise<StorageAnswer>((resolve, reject) => {
+  const whenAnswered = new Promise<StorageAnswer>((resolve, reject) => {
     upload.on('error', reject).on('response', answer => {
       answer.resume();
       resolve({
@@ -90,6 +90,9 @@ async function sendFile(url: URL, headers: Record<string, string>, path: string)
     });
   });
   // A refusal may come before the whole file has gone out; then the answer counts, not the broken stream.
-  const [answer] = await Promise.all([response, pipeline(createReadStream(path), upload).catch(() => {})]);
+  const [answer] = await Promise.all([
+    whenAnswered,
+    pipeline(createReadStream(path), upload).catch(() => {}),
+  ]);
   return answer;
 }

@@ -18,7 +18,7 @@ const credentials = {
   tmpSecretKey: 'stand-in-secret',
   sessionToken: 'stand-in-session',
 };
-const storage = { ...credentials, Bucket: 'videos-7', Region: 'here' };
+const uploadParams = { ...credentials, Bucket: 'videos-7', Region: 'here' };
 
 let service: Service;
 let folder: string;
@@ -39,7 +39,7 @@ test('a recording is converted to MP4, uploaded, and deleted from the disk', asy
   const { localPath, uploadFile } = await saveFile(recording, 'a/b/webm-lesson.webm', folder, tasks.remux);
   expect(uploadFile).toBe('webm-lesson.mp4');
   expect((await readFile(localPath)).subarray(4, 8).toString()).toBe('ftyp');
-  expect(await uploadBuffer(storage, localPath, uploadFile)).toEqual({ errNo: 0, result: true });
+  expect(await uploadBuffer(uploadParams, localPath, uploadFile)).toEqual({ errNo: 0, result: true });
   expect([...storedFiles.keys()]).toEqual(['/videos-7/here/webm-lesson.mp4']);
   expect(await readdir(folder)).toEqual([]);
 });
@@ -60,15 +60,15 @@ test.each([
 test('a recording that is refused or too large stays on the disk', async () => {
   const file = join(folder, 'x.mp4');
   await writeFile(file, 'video');
-  expect(await uploadBuffer({ ...storage, tmpSecretKey: 'wrong' }, file, 'x.mp4')).toEqual({
+  expect(await uploadBuffer({ ...uploadParams, tmpSecretKey: 'wrong' }, file, 'x.mp4')).toEqual({
     errNo: 1,
     result: false,
   });
   await truncate(file, VIDEO_CONFIG.MAX_SIZE + 1);
-  expect(await uploadBuffer(storage, file, 'x.mp4')).toEqual({ errNo: 1, result: false });
+  expect(await uploadBuffer(uploadParams, file, 'x.mp4')).toEqual({ errNo: 1, result: false });
   expect(existsSync(file)).toBe(true);
   await truncate(file, VIDEO_CONFIG.MAX_SIZE);
-  expect(await uploadBuffer(storage, file, 'x.mp4')).toEqual({ errNo: 0, result: true });
+  expect(await uploadBuffer(uploadParams, file, 'x.mp4')).toEqual({ errNo: 0, result: true });
 });
 
 test('a recording that could not be uploaded stays, however old it is', async () => {
@@ -81,15 +81,15 @@ test('a recording that could not be uploaded stays, however old it is', async ()
 
 test('recordings of the same name are kept, and one whose upload is repeated leaves no copy', async () => {
   const save = (text: string) => saveFile(Buffer.from(text), `${text}/answer.webm`, folder, async () => {});
-  const saved = await Promise.all(['lesson-1', 'lesson-2', 'lesson-2'].map(save));
-  expect(new Set(saved.map(({ uploadFile }) => uploadFile))).toEqual(new Set(['answer.mp4']));
+  const savedVideos = await Promise.all(['lesson-1', 'lesson-2', 'lesson-2'].map(save));
+  expect(new Set(savedVideos.map(({ uploadFile }) => uploadFile))).toEqual(new Set(['answer.mp4']));
   expect(await readdir(folder)).toHaveLength(2);
 });
 
 test('two requests at once each get the recording of their own address', async () => {
   const queue = new BlobURLQueue();
-  const read = async (script: string) => Buffer.from(/blob:\w+/.exec(script)![0]).toString('base64');
-  const page = { executeJavaScript: read } as unknown as Page;
+  const readBlob = async (script: string) => Buffer.from(/blob:\w+/.exec(script)![0]).toString('base64');
+  const page = { executeJavaScript: readBlob } as unknown as Page;
   const processUrl = (url: string) => {
     queue.add(url);
     return queue.processTask({ currentWindow: { page } });

@@ -43,7 +43,10 @@ export class BlobURLQueue {
     const url = this.waitingUrls.shift();
     if (!url || !currentWindow) return undefined;
     try {
-      return Buffer.from(await currentWindow.page.executeJavaScript<string>(readAsBase64(url)), 'base64');
+      return Buffer.from(
+        await currentWindow.page.executeJavaScript<string>(readAsBase64Script(url)),
+        'base64',
+      );
     } catch {
       CosLog.error('通过blob URL获取数据失败');
       return undefined;
@@ -54,7 +57,7 @@ export class BlobURLQueue {
 export const blobURLQueue = new BlobURLQueue();
 
 /** The bytes follow the last comma: the type of a recording with picture and sound, "codecs=vp8,opus", has one, too. */
-const readAsBase64 = (url: string) => `
+const readAsBase64Script = (url: string) => `
   fetch(${JSON.stringify(url)}).then(answer => answer.blob()).then(blob => new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(reader.result.slice(reader.result.lastIndexOf(',') + 1));
@@ -75,14 +78,14 @@ export async function saveFile(
   try {
     const name = recordingName(filename);
     // Recordings of several lessons may have the same name. One whose upload is repeated keeps its place.
-    const webm = join(folder, `${crc32(buffer).toString(16)}-${name}`);
-    const localPath = withExtension(webm, 'mp4');
+    const webmPath = join(folder, `${crc32(buffer).toString(16)}-${name}`);
+    const localPath = withExtension(webmPath, 'mp4');
     await mkdir(folder, { recursive: true });
-    await retry(() => writeWhole(webm, buffer), { attempts: 4 }).catch(error => {
+    await retry(() => writeWhole(webmPath, buffer), { attempts: 4 }).catch(error => {
       CosLog.error(`文件写入失败: ${messageOf(error)}`);
       throw error;
     });
-    await remux({ webm, mp4: localPath });
+    await remux({ webm: webmPath, mp4: localPath });
     const uploadFile = withExtension(name, 'mp4');
     CosLog.info(`视频转换成功, 本地磁盘路径: ${localPath}, 上传文件: ${uploadFile}`);
     return { localPath, uploadFile };
