@@ -186,16 +186,16 @@ async function checkOffer({ url = '' }: UpdateInfo = {}): Promise<void> {
 async function checkInstaller(path: string, url: string): Promise<void> {
   if (!UPDATE_TRUST.key) return;
   const manifest = await readManifest(await requestSignature(await cdnRetryService.query(url)));
-  const digest = createHash('sha256');
-  await pipeline(createReadStream(path), digest);
-  checkSignature(manifest, digest.digest('hex'), UPDATE_TRUST);
+  const hash = createHash('sha256');
+  await pipeline(createReadStream(path), hash);
+  checkSignature(manifest, hash.digest('hex'), UPDATE_TRUST);
 }
 
 /** An installer's manifest has the same address, with ".sig" at the end of the path. */
-async function requestSignature(url: string, timeout?: number): Promise<NetResponse> {
-  const address = new URL(url);
-  address.pathname += '.sig';
-  return netRequest(address.href, { timeout });
+async function requestSignature(url: string, timeoutMs?: number): Promise<NetResponse> {
+  const signatureUrl = new URL(url);
+  signatureUrl.pathname += '.sig';
+  return netRequest(signatureUrl.href, { timeout: timeoutMs });
 }
 
 async function readManifest(answer: NetResponse): Promise<SignedManifest> {
@@ -203,8 +203,8 @@ async function readManifest(answer: NetResponse): Promise<SignedManifest> {
   return JSON.parse(await answer.text());
 }
 
-async function post(path: string, body: Fields, timeout?: number): Promise<unknown> {
-  const response = await netRequest(path, { method: 'POST', body, timeout });
+async function post(url: string, body: Fields, timeoutMs?: number): Promise<unknown> {
+  const response = await netRequest(url, { method: 'POST', body, timeout: timeoutMs });
   return JSON.parse(await response.text());
 }
 

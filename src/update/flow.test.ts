@@ -29,19 +29,19 @@ vi.mock('../shell', async () => {
   return { ...fakeShell, desktop, application: Object.assign(fakeShell.application, { getPath }) };
 });
 vi.mock('../downloads/heavy-work', async () => {
-  const { createTestProcess: sourceProcess } = await import('../downloads/testing');
-  return { heavyWork: sourceProcess() };
+  const { createTestProcess } = await import('../downloads/testing');
+  return { heavyWork: createTestProcess() };
 });
 vi.mock('../base/http/net-request');
 vi.mock('../monitoring/reports/reports');
 vi.mock('../monitoring/senders/apm');
 
 const SIGN_IN = { trigger: IAppGlobalEventEnumV2.APP_LOGIN, uid: 7 };
-const CLASS = { trigger: IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER, lessonId: '5' };
-const NEEDED = { IS_UPDATE: 1 };
+const CLASS_ENTRY = { trigger: IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER, lessonId: '5' };
+const OFFERED = { IS_UPDATE: 1 };
 const service = new Service([peer]);
 const trackedResults: unknown[] = [];
-let home: FakeWindow;
+let homeWindow: FakeWindow;
 let flow: UpdateFlow;
 
 beforeAll(async () => {
@@ -70,47 +70,47 @@ beforeEach(() => {
   Object.assign(updates, { offer: {}, fileFaults: {}, checkFault: undefined, reportFault: undefined });
   UPDATE_TRUST.key = '';
   runtimeConfig.appHost = service.origin;
-  home = new FakeWindow();
-  bwManager.window.beforeClass.BW = home;
+  homeWindow = new FakeWindow();
+  bwManager.window.beforeClass.BW = homeWindow;
   vi.spyOn(windowAdapter, 'home', 'get').mockReturnValue(bwManager.window.beforeClass);
   flow = new UpdateFlow();
 });
 
-const offer = () => created.windows.at(-1);
-const isOffered = () => Boolean(offer() && !offer()!.isDestroyed);
+const offerWindow = () => created.windows.at(-1);
+const isOffered = () => Boolean(offerWindow() && !offerWindow()!.isDestroyed);
 /** The offer's page has come, and takes the place of the home page. */
 async function showOffer(): Promise<void> {
-  offer()!.page.emit('did-finish-load');
-  await vi.waitUntil(() => !home.isVisible());
+  offerWindow()!.page.emit('did-finish-load');
+  await vi.waitUntil(() => !homeWindow.isVisible());
 }
 /** As the newer page sends it. */
 const press = (channel: string, record = {}) =>
-  sendFromPage(offer()!.page, channel, [JSON.stringify(record)]);
+  sendFromPage(offerWindow()!.page, channel, [JSON.stringify(record)]);
 const sentValues = (channel: string) =>
-  offer()!
+  offerWindow()!
     .page.sent.filter(([name]) => name === channel)
     .map(([, value]) => value);
-const reports = () => service.requests.filter(({ path }) => path.endsWith('/reported'));
+const reportRequests = () => service.requests.filter(({ path }) => path.endsWith('/reported'));
 const formOf = ({ body }: { body: string }) => Object.fromEntries(new URLSearchParams(body));
 
 test('an accepted update is downloaded, opened and reported once, and then the client quits', async () => {
   const yieldToInstaller = vi.spyOn(hotUpdateManager, 'yieldToInstaller');
-  expect(await flow.checkUpdate(SIGN_IN)).toMatchObject(NEEDED);
-  expect([home.isVisible(), appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW)]).toEqual([true, 1]);
+  expect(await flow.checkUpdate(SIGN_IN)).toMatchObject(OFFERED);
+  expect([homeWindow.isVisible(), appState.getState(STATE.APP.IS_OPEN_UPDATE_WINDOW)]).toEqual([true, 1]);
   await showOffer();
   press('UPDATE_PAGE_FINISH');
   expect(sentValues('UPDATE_DATA')).toMatchObject([{ manualDownload: false, updateInfo: { taskId: 42 } }]);
   press('UPDATE_DOWNING', { retry: false });
   press('UPDATE_DOWNING', { retry: false });
   await vi.waitUntil(() => created.quits > 0, { timeout: 10_000 });
-  const [[installer]] = desktop.openPath.mock.calls as unknown as [[string]];
-  expect(installer).toBe(join(folder, 'appData/Orvane', isMac ? 'lastapp.dmg' : 'Update1.exe'));
-  expect(readFileSync(installer).equals(updates.installer)).toBe(true);
+  const [[installerPath]] = desktop.openPath.mock.calls as unknown as [[string]];
+  expect(installerPath).toBe(join(folder, 'appData/Orvane', isMac ? 'lastapp.dmg' : 'Update1.exe'));
+  expect(readFileSync(installerPath).equals(updates.installer)).toBe(true);
   const { appId, appVersionCode } = runtimeConfig;
-  const client = { appId, os: isMac ? '4' : '3', triggerSource: '255' };
-  const check = formOf(service.requests[0]!);
-  expect(check).toMatchObject({ ...client, vc: String(appVersionCode), uid: '7' });
-  expect(reports().map(formOf)).toEqual([{ ...client, id: '42' }]);
+  const clientFields = { appId, os: isMac ? '4' : '3', triggerSource: '255' };
+  const checkForm = formOf(service.requests[0]!);
+  expect(checkForm).toMatchObject({ ...clientFields, vc: String(appVersionCode), uid: '7' });
+  expect(reportRequests().map(formOf)).toEqual([{ ...clientFields, id: '42' }]);
   expect([created.quits, desktop.openPath.mock.calls.length]).toEqual([1, 1]);
   // Or its own update would be put over what the installer brings.
   expect(yieldToInstaller).toHaveBeenCalledOnce();
@@ -143,9 +143,9 @@ test.each<[string, string, () => void]>([
     press('UPDATE_DOWNING');
     await vi.waitUntil(() => sentValues('UPDATE_ERROR').length > 0, { timeout: 10_000 });
     expect(sentValues('UPDATE_ERROR')).toEqual([errorKind]);
-    expect([reports(), created.quits, trackedResults.at(-1)]).toEqual([[], 0, -1]);
+    expect([reportRequests(), created.quits, trackedResults.at(-1)]).toEqual([[], 0, -1]);
     press('UPDATE_SHOW_MAIN');
-    expect([isOffered(), home.isVisible()]).toEqual([false, true]);
+    expect([isOffered(), homeWindow.isVisible()]).toEqual([false, true]);
   },
 );
 
@@ -209,7 +209,7 @@ test('a client with a public key does not open an installer with the signature o
   expect(sentValues('UPDATE_DATA')).toMatchObject([{ updateInfo: { forceUpdate: 1, url: '' } }]);
   press('UPDATE_SHOW_MAIN');
   // Otherwise the student would have to download it again before each class.
-  expect((await flow.checkUpdate(CLASS)).IS_UPDATE).toBe(0);
+  expect((await flow.checkUpdate(CLASS_ENTRY)).IS_UPDATE).toBe(0);
 });
 
 test('if the service does not accept the report of an update, the client stays open', async () => {
@@ -217,7 +217,7 @@ test('if the service does not accept the report of an update, the client stays o
   await flow.checkUpdate(SIGN_IN);
   await showOffer();
   press('UPDATE_DOWNING');
-  await vi.waitUntil(() => home.isVisible(), { timeout: 10_000 });
+  await vi.waitUntil(() => homeWindow.isVisible(), { timeout: 10_000 });
   expect([created.quits, isOffered(), trackedResults.includes(7)]).toEqual([0, false, false]);
 });
 
@@ -227,13 +227,13 @@ test.each([
   [{ forceUpdate: 'false' }, 0],
   [{ forceUpdate: 1 }, 1],
   [{ forceUpdate: 1, url: '' }, 0],
-])('a skipped update with %o is offered again by the next check: %i', async (offered, again) => {
-  updates.offer = offered;
-  expect(await flow.checkUpdate(SIGN_IN)).toMatchObject(NEEDED);
-  expect(await flow.checkUpdate(CLASS)).toMatchObject(NEEDED);
+])('a skipped update with %o is offered again by the next check: %i', async (offerFields, isOfferedAgain) => {
+  updates.offer = offerFields;
+  expect(await flow.checkUpdate(SIGN_IN)).toMatchObject(OFFERED);
+  expect(await flow.checkUpdate(CLASS_ENTRY)).toMatchObject(OFFERED);
   expect(created.windows).toHaveLength(1);
   press('UPDATE_SHOW_MAIN');
-  expect((await flow.checkUpdate(CLASS)).IS_UPDATE).toBe(again);
+  expect((await flow.checkUpdate(CLASS_ENTRY)).IS_UPDATE).toBe(isOfferedAgain);
 });
 
 test.each([
@@ -244,8 +244,8 @@ test.each([
   ['silent', { hang: true }],
 ])('a student can go to class if the answer to the update check is unusable: %s', async (_how, fault) => {
   updates.checkFault = fault;
-  expect(await flow.checkUpdate(CLASS)).toEqual({ IS_UPDATE: 0 });
-  expect([isOffered(), home.isVisible()]).toEqual([false, true]);
+  expect(await flow.checkUpdate(CLASS_ENTRY)).toEqual({ IS_UPDATE: 0 });
+  expect([isOffered(), homeWindow.isVisible()]).toEqual([false, true]);
 });
 
 test.each<[WindowGeneration, number, boolean]>([
@@ -255,14 +255,14 @@ test.each<[WindowGeneration, number, boolean]>([
   'with %s windows, a check during another one answers IS_UPDATE %i',
   async (generation, answer, isOpened) => {
     const window = new BeforeClassWindow(generation);
-    window.BW = home;
+    window.BW = homeWindow;
     vi.spyOn(windowAdapter, 'home', 'get').mockReturnValue(window);
     updates.checkFault = {
       delay: 100,
       body: { data: { match: '1', updateInfo: { url: service.origin, vc: 1 } } },
     };
-    const [, onTheWay] = await Promise.all([flow.checkUpdate(SIGN_IN), flow.checkUpdate(CLASS)]);
-    expect([onTheWay!.IS_UPDATE, isOffered()]).toEqual([answer, isOpened]);
+    const [, classAnswer] = await Promise.all([flow.checkUpdate(SIGN_IN), flow.checkUpdate(CLASS_ENTRY)]);
+    expect([classAnswer!.IS_UPDATE, isOffered()]).toEqual([answer, isOpened]);
   },
 );
 
@@ -271,16 +271,16 @@ test.each([
   [
     'between two rooms',
     () => {
-      const replaced = Object.assign(new BeforeClassWindow(), { BW: home, isReplaced: true });
-      vi.spyOn(windowAdapter, 'home', 'get').mockReturnValue(replaced);
+      const replacedHome = Object.assign(new BeforeClassWindow(), { BW: homeWindow, isReplaced: true });
+      vi.spyOn(windowAdapter, 'home', 'get').mockReturnValue(replacedHome);
     },
   ],
   [
     'when the student has closed the client meanwhile',
     () => vi.spyOn(fakeShell.application, 'isQuitting', 'get').mockReturnValueOnce(true),
   ],
-])('no update is offered %s', async (_when, prepare) => {
-  prepare();
+])('no update is offered %s', async (_when, preventOffer) => {
+  preventOffer();
   expect(await flow.checkUpdate(SIGN_IN)).toEqual({ IS_UPDATE: 0 });
 });
 
@@ -288,10 +288,10 @@ test('only the update page can open the browser, and only with web addresses', a
   await flow.checkUpdate(SIGN_IN);
   press('MANUAL_DOWNLOAD', { url: 'file:///bin/sh' });
   press('MANUAL_DOWNLOAD', { url: 'https://h/setup.exe' });
-  const other = new FakeWindow().page;
-  other.url = 'vedozeroz://static/other.html';
-  sendFromPage(other, 'MANUAL_DOWNLOAD', [JSON.stringify({ url: 'https://elsewhere' })]);
-  sendFromPage(other, 'UPDATE_SHOW_MAIN', ['{}']);
+  const otherPage = new FakeWindow().page;
+  otherPage.url = 'vedozeroz://static/other.html';
+  sendFromPage(otherPage, 'MANUAL_DOWNLOAD', [JSON.stringify({ url: 'https://elsewhere' })]);
+  sendFromPage(otherPage, 'UPDATE_SHOW_MAIN', ['{}']);
   await vi.waitFor(() => expect(desktop.openExternal.mock.calls).toEqual([['https://h/setup.exe']]));
   expect(isOffered()).toBe(true);
 });
@@ -301,8 +301,8 @@ test('when the update page crashes the home page returns, and nothing is install
   await flow.checkUpdate(SIGN_IN);
   press('UPDATE_DOWNING');
   await vi.waitUntil(() => sentValues('UPDATE_PERCENT').length > 0, { timeout: 10_000 });
-  offer()!.page.emit('process-gone', { reason: 'crashed', exitCode: 1 });
-  expect([isOffered(), home.isVisible()]).toEqual([false, true]);
+  offerWindow()!.page.emit('process-gone', { reason: 'crashed', exitCode: 1 });
+  expect([isOffered(), homeWindow.isVisible()]).toEqual([false, true]);
   // By now the whole installer would be there.
   await new Promise(resolve => setTimeout(resolve, 2000));
   expect([existsSync(join(folder, 'appData/Orvane/Update1.exe')), created.quits]).toEqual([false, 0]);

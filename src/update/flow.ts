@@ -45,7 +45,7 @@ const MAX_OFFERS = 1;
 type Stage =
   | { name: 'rest' }
   /** `isTooLate`: somebody has gone to class meanwhile. */
-  | { name: 'checking'; answer: Promise<UpdateAnswer>; isTooLate: boolean }
+  | { name: 'checking'; pendingAnswer: Promise<UpdateAnswer>; isTooLate: boolean }
   | { name: 'offered' | 'fetching' | 'installing'; offer: Offer };
 
 interface Offer {
@@ -82,13 +82,13 @@ export class UpdateFlow {
     if (stage.name === 'checking') {
       AppUpgradeLog.info('[版本更新]：APP 升级检测中');
       // With the older windows, a student on the way into class has to wait for the answer too.
-      if (windowAdapter.home.generation === 'old') return stage.answer;
+      if (windowAdapter.home.generation === 'old') return stage.pendingAnswer;
       stage.isTooLate ||= event.trigger === IAppGlobalEventEnumV2.APP_BEFORE_CLASSENTER;
       return { IS_UPDATE: 0 };
     }
-    const answer = this.requestCheckUpdate(event);
-    this.enter({ name: 'checking', answer, isTooLate: false });
-    return answer;
+    const pendingAnswer = this.requestCheckUpdate(event);
+    this.enter({ name: 'checking', pendingAnswer, isTooLate: false });
+    return pendingAnswer;
   }
 
   private async requestCheckUpdate(event: UpdateEvent): Promise<UpdateAnswer> {
@@ -246,9 +246,9 @@ export const updateFlow = new UpdateFlow();
  * What the update page gets. Without an address it can't open the browser, which wouldn't check the installer's signature,
  * and the student can skip even a forced update that fails.
  */
-function offerForPage({ updateInfo = {}, ...others }: UpdateResponse) {
-  if (UPDATE_TRUST.key) return { ...others, updateInfo: { ...updateInfo, url: '' } };
-  return { ...others, updateInfo, manualDownload: checkManualDownload(updateInfo) };
+function offerForPage({ updateInfo = {}, ...otherFields }: UpdateResponse) {
+  if (UPDATE_TRUST.key) return { ...otherFields, updateInfo: { ...updateInfo, url: '' } };
+  return { ...otherFields, updateInfo, manualDownload: checkManualDownload(updateInfo) };
 }
 
 /** Whether the student has seen this offer so often that a browser had better fetch the installer. */

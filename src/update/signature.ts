@@ -42,4 +42,5 @@ export function checkSignature(manifest: SignedManifest, sha256: string, trust: 
   if (!(Number(manifest.appVersionCode) > Number(trust.appVersionCode))) throw new Error('不是更新的版本');
 }
 
-const signedBytes = ({ signature, ...others }: SignedManifest) => Buffer.from(JSON.stringify(others));
+const signedBytes = ({ signature, ...otherFields }: SignedManifest) =>
+  Buffer.from(JSON.stringify(otherFields));

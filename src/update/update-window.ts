@@ -12,16 +12,16 @@ const { appName, appTitle, icon } = runtimeConfig;
 const SIZE = { width: 760, height: 560, minWidth: 760, minHeight: 560 };
 
 /** The two generations of windows show the same offer by pages of their own. */
-const GENERATIONS = {
+const APPEARANCES = {
   new: {
     title: '升级窗口',
-    page: renderProtocol.update_new,
+    address: renderProtocol.update_new,
     settings: { isolation: true, bridge: bridgeScript('shell-page') },
     reportName: 'update',
   },
   old: {
     title: appTitle,
-    page: renderProtocol.update,
+    address: renderProtocol.update,
     settings: {
       isolation: false,
       bridge: bridgeScript('older-update', () => ({ runtimeConfig })),
@@ -37,24 +37,24 @@ export class UpdateWindow extends WindowController {
   }
 
   private get appearance() {
-    return GENERATIONS[windowAdapter.home.generation];
+    return APPEARANCES[windowAdapter.home.generation];
   }
 
   /** `onShown` is called when the student sees it; `onLost` when its page can't be shown, or not any more. */
   open({ onShown, onLost }: { onShown(): void; onLost(): void }): void {
-    const { title, page, settings } = this.appearance;
+    const { title, address, settings } = this.appearance;
     const window = this._create({ ...SIZE, title, icon: join(STATIC_PATH, icon) }, settings);
     window.page.on('did-finish-load', () => {
       window.show();
       window.focus();
       this.send('update:currentAppName', appName);
-      const visible = window.whenShown().then(() => whenDrawn(window.page, DRAWING_LIMIT_MS));
-      inBackground('update window in sight', visible.then(onShown));
+      const whenVisible = window.whenShown().then(() => whenDrawn(window.page, DRAWING_LIMIT_MS));
+      inBackground('update window in sight', whenVisible.then(onShown));
     });
     window.page.on('did-fail-load', onLost);
     window.page.on('process-gone', onLost);
     this._listener();
-    this._loadURL(page);
+    this._loadURL(address);
   }
 
   send<Name extends keyof UpdatePushes>(channel: Name, ...values: Parameters<UpdatePushes[Name]>): void {

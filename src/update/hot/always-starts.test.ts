@@ -28,7 +28,7 @@ import { Service } from '../../../service/server';
 import { REPORT_FUNCTION } from '../../base/files/program-trial';
 import { writeArchive } from '../../base/files/resource-archive';
 import { bundle } from '../../downloads/testing';
-import { CONFIG_PATH, resourceFiles, updateFiles } from './resources';
+import { CONFIG_PATH, resourceFiles, updatePaths } from './resources';
 import { HotUpdateWorker } from './worker';
 
 // Loads nothing. By this, `vitest related` finds this file, which only starts these programs.
@@ -39,10 +39,10 @@ const isWindows = process.platform === 'win32';
 
 const service = new Service([peer]);
 const root = mkdtempSync(join(tmpdir(), 'velmora 更新 '));
-const program = join(root, 'program', isWindows ? 'Velmora.exe' : 'velmora');
-const resources = join(root, 'program/resources');
-const freshResources = join(root, 'fresh');
-const files = resourceFiles(resources);
+const programPath = join(root, 'program', isWindows ? 'Velmora.exe' : 'velmora');
+const resourcesFolder = join(root, 'program/resources');
+const freshFolder = join(root, 'fresh');
+const paths = resourceFiles(resourcesFolder);
 const env: NodeJS.ProcessEnv & { LOCALAPPDATA: string } = {
   ...process.env,
   XDG_CONFIG_HOME: join(root, 'data'),
@@ -50,7 +50,7 @@ const env: NodeJS.ProcessEnv & { LOCALAPPDATA: string } = {
   // The client has a configuration of its own.
   VELMORA_RUNTIME_CONFIG: '',
 };
-const programs = join(env.LOCALAPPDATA, 'Small/program');
+const programsFolder = join(env.LOCALAPPDATA, 'Small/program');
 let url: string;
 
 /** What a client tells of its start. */
@@ -58,7 +58,7 @@ const reportScript = (outcome: string) => `globalThis.${REPORT_FUNCTION}?.('${ou
 const GOOD_START = `${reportScript('called')} ${reportScript('excused')}`;
 
 /** Makes a client. It prints its own version number and that of its configuration, and then runs `endScript`. */
-function clientOf(appVersionCode: number, endScript = GOOD_START): string {
+function createClient(appVersionCode: number, endScript = GOOD_START): string {
   const appRoot = join(root, String(appVersionCode));
   mkdirSync(join(appRoot, 'config/appConfig'), { recursive: true });
   writeFileSync(
@@ -80,9 +80,9 @@ function clientOf(appVersionCode: number, endScript = GOOD_START): string {
 beforeAll(async () => {
   await service.start();
   const origin = await service.openHost('secure', 0, true);
-  await packageForHere(join(root, 'program'), clientOf(1));
-  await cp(resources, freshResources, { recursive: true });
-  url = origin + addPackageFile('update.zip', await updateBundle(clientOf(2))).path;
+  await packageForHere(join(root, 'program'), createClient(1));
+  await cp(resourcesFolder, freshFolder, { recursive: true });
+  url = origin + addPackageFile('update.zip', await updateBundle(createClient(2))).path;
 }, 60_000 * PATIENCE);
 afterAll(async () => {
   await service.close();
@@ -91,56 +91,57 @@ afterAll(async () => {
 beforeEach(reinstall);
 
 function reinstall(): void {
-  for (const name of [files.archive, files.config])
-    copyFileSync(name.replace(resources, freshResources), name);
-  rmSync(files.staged, { recursive: true, force: true });
+  for (const path of [paths.archive, paths.config])
+    copyFileSync(path.replace(resourcesFolder, freshFolder), path);
+  rmSync(paths.staged, { recursive: true, force: true });
 }
 
-const run = promisify(execFile);
+const runProgram = promisify(execFile);
 
 /** The last line that the client prints when it starts. */
-const start = async () => lastLine((await run(program, [], { env })).stdout);
+const startClient = async () => lastLine((await runProgram(programPath, [], { env })).stdout);
 const lastLine = (text: string) => text.split('\n').at(-1);
 
 /** The last lines of several starts, one after the other. They may fail. */
 async function startRepeatedly(times: number): Promise<(string | undefined)[]> {
   const outputs = [];
   for (let time = 0; time < times; time++) {
-    outputs.push(await start().catch(({ stdout }) => lastLine(stdout)));
+    outputs.push(await startClient().catch(({ stdout }) => lastLine(stdout)));
   }
   return outputs;
 }
 
 /** Puts a client's archive and configuration in place, as a hot update does. */
-async function putInPlace(client: string): Promise<void> {
-  await writeArchive(files.archive, client, ['main.js', CONFIG_PATH]);
-  copyFileSync(join(client, CONFIG_PATH), files.config);
+async function putInPlace(clientFolder: string): Promise<void> {
+  await writeArchive(paths.archive, clientFolder, ['main.js', CONFIG_PATH]);
+  copyFileSync(join(clientFolder, CONFIG_PATH), paths.config);
 }
 
 const startWorker = () =>
-  fork(join(root, '1/child/hot.mjs'), [url, resources], {
-    execPath: program,
+  fork(join(root, '1/child/hot.mjs'), [url, resourcesFolder], {
+    execPath: programPath,
     execArgv: [],
-    env: { ...env, VELMORA_APP_ROOT: join(programs, 'this version') },
+    env: { ...env, VELMORA_APP_ROOT: join(programsFolder, 'this version') },
     silent: true,
   });
-const startHelper = () => spawn(program, [`--resourcesPath=${resources}`], { env, stdio: 'ignore' });
-const stage = () =>
+const startHelper = () =>
+  spawn(programPath, [`--resourcesPath=${resourcesFolder}`], { env, stdio: 'ignore' });
+const stageUpdate = () =>
   new HotUpdateWorker({
     url,
-    folder: resources,
+    folder: resourcesFolder,
     isWindows: true,
     trust: {},
     sendResult: async () => {},
   }).run();
 
 test('the helper puts in place what the worker has staged, and completes the result', async () => {
-  await stage();
-  expect(await start()).toBe('1 1');
+  await stageUpdate();
+  expect(await startClient()).toBe('1 1');
   await once(startHelper(), 'exit');
-  expect(await start()).toBe('2 2');
-  expect(existsSync(files.staged)).toBe(false);
-  expect(JSON.parse(readFileSync(files.result, 'utf8'))).toMatchObject({
+  expect(await startClient()).toBe('2 2');
+  expect(existsSync(paths.staged)).toBe(false);
+  expect(JSON.parse(readFileSync(paths.result, 'utf8'))).toMatchObject({
     isSuccess: true,
     appVersionCode: 2,
     fileName: 'update.zip',
@@ -150,19 +151,19 @@ test('the helper puts in place what the worker has staged, and completes the res
 });
 
 test('the worker unpacks the new version, which then starts without its archive', async () => {
-  rmSync(programs, { recursive: true });
+  rmSync(programsFolder, { recursive: true });
   await once(startWorker(), 'exit');
-  rmSync(files.staged, { recursive: true, force: true });
-  rmSync(files.archive);
-  expect(await start()).toBe('2 2');
+  rmSync(paths.staged, { recursive: true, force: true });
+  rmSync(paths.archive);
+  expect(await startClient()).toBe('2 2');
 });
 
 test('clients of two users fetch the same update at the same time', async () => {
   const workers = [startWorker(), startWorker()];
-  const ended = Promise.all(workers.map(worker => once(worker, 'exit')));
+  const whenEnded = Promise.all(workers.map(worker => once(worker, 'exit')));
   const results = await Promise.all(workers.map(worker => once(worker, 'message')));
   expect(results.map(([{ isSuccess }]) => isSuccess)).toEqual([true, true]);
-  await ended;
+  await whenEnded;
 });
 
 /**
@@ -170,10 +171,10 @@ test('clients of two users fetch the same update at the same time', async () => 
  */
 const GOOD_OUTPUTS = ['1 1', '2 1', '2 2'];
 
-test.each<[who: string, begin: () => Promise<ChildProcess>, longest: number]>([
+test.each<[who: string, startVictim: () => Promise<ChildProcess>, maxDelay: number]>([
   ['worker', async () => startWorker(), 400],
-  ['helper', () => stage().then(startHelper), 200],
-  ['client during its first start', async () => spawn(program, { env, stdio: 'ignore' }), 150],
+  ['helper', () => stageUpdate().then(startHelper), 200],
+  ['client during its first start', async () => spawn(programPath, { env, stdio: 'ignore' }), 150],
 ])(
   'the client still starts after the %s was killed at any moment',
   { timeout: (20_000 + ROUNDS * 5000) * PATIENCE },
@@ -182,46 +183,46 @@ test.each<[who: string, begin: () => Promise<ChildProcess>, longest: number]>([
       reinstall();
       rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
       const victim = await startVictim();
-      const ended = once(victim, 'exit');
+      const whenEnded = once(victim, 'exit');
       await sleep(Math.random() * maxDelay * PATIENCE);
       victim.kill('SIGKILL');
-      await ended;
-      expect(GOOD_OUTPUTS).toContain(await start());
+      await whenEnded;
+      expect(GOOD_OUTPUTS).toContain(await startClient());
     }
   },
 );
 
 test.each([
-  ['half an archive', '1 1', () => truncateSync(files.archive, 2_000_000)],
-  ['no archive', '1 1', () => rmSync(files.archive)],
-  ['half a configuration', '2 2', () => truncateSync(files.config, 20)],
+  ['half an archive', '1 1', () => truncateSync(paths.archive, 2_000_000)],
+  ['no archive', '1 1', () => rmSync(paths.archive)],
+  ['half a configuration', '2 2', () => truncateSync(paths.config, 20)],
 ])('with %s the last program still starts, under its own version number', async (_what, output, damage) => {
-  expect(await start()).toBe('1 1');
-  await stage();
+  expect(await startClient()).toBe('1 1');
+  await stageUpdate();
   await once(startHelper(), 'exit');
   damage();
-  expect(await start()).toBe(output);
+  expect(await startClient()).toBe(output);
 });
 
 test.each([
-  ['half a', () => truncateSync(files.config, 20)],
-  ['no', () => rmSync(files.config)],
+  ['half a', () => truncateSync(paths.config, 20)],
+  ['no', () => rmSync(paths.config)],
 ])('a client with %s configuration is still updated to the next version', async (_what, damage) => {
   damage();
-  await stage();
+  await stageUpdate();
   await once(startHelper(), 'exit');
-  expect(await start()).toBe('2 2');
+  expect(await startClient()).toBe('2 2');
 });
 
 test('a staged update that a power cut has damaged is not installed', async () => {
-  await stage();
-  const { archive } = updateFiles(files.staged);
+  await stageUpdate();
+  const { archive } = updatePaths(paths.staged);
   writeFileSync(archive, Buffer.alloc(statSync(archive).size));
   await once(startHelper(), 'exit');
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
-  expect(await start()).toBe('1 1');
-  expect(existsSync(files.staged)).toBe(false);
-  expect(JSON.parse(readFileSync(files.result, 'utf8'))).toMatchObject({
+  expect(await startClient()).toBe('1 1');
+  expect(existsSync(paths.staged)).toBe(false);
+  expect(JSON.parse(readFileSync(paths.result, 'utf8'))).toMatchObject({
     isSuccess: false,
     msg: 'diffError',
   });
@@ -230,34 +231,39 @@ test('a staged update that a power cut has damaged is not installed', async () =
 test.skipIf(process.platform !== 'linux')(
   'a client without any program to start shows an error that asks to install it again',
   async () => {
-    const box = join(root, 'box');
-    mkdirSync(box, { recursive: true });
-    writeFileSync(join(box, 'zenity'), `#!/bin/sh\necho "$@" >> '${box}/says'`, { mode: 0o755 });
-    truncateSync(files.archive, 2_000_000);
+    const boxFolder = join(root, 'box');
+    mkdirSync(boxFolder, { recursive: true });
+    writeFileSync(join(boxFolder, 'zenity'), `#!/bin/sh\necho "$@" >> '${boxFolder}/says'`, { mode: 0o755 });
+    truncateSync(paths.archive, 2_000_000);
     rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
-    const withDisplay = { ...env, PATH: `${box}:${process.env.PATH}`, DISPLAY: ':0', VELMORA_HEADLESS: '' };
-    await expect(run(program, [], { env: withDisplay })).rejects.toThrow('cut off');
-    expect(readFileSync(join(box, 'says'), 'utf8')).toContain('软件文件已损坏，请重新安装软件哦');
+    const displayEnv = {
+      ...env,
+      PATH: `${boxFolder}:${process.env.PATH}`,
+      DISPLAY: ':0',
+      VELMORA_HEADLESS: '',
+    };
+    await expect(runProgram(programPath, [], { env: displayEnv })).rejects.toThrow('cut off');
+    expect(readFileSync(join(boxFolder, 'says'), 'utf8')).toContain('软件文件已损坏，请重新安装软件哦');
   },
 );
 
 /** Damages the only program that is laid out, as a power cut may: its file has its old length, but lost its content. */
 function damageProgram(): void {
-  const main = join(programs, readdirSync(programs)[0]!, 'main.js');
-  writeFileSync(main, Buffer.alloc(statSync(main).size));
+  const mainPath = join(programsFolder, readdirSync(programsFolder)[0]!, 'main.js');
+  writeFileSync(mainPath, Buffer.alloc(statSync(mainPath).size));
 }
 
 test('a program that was damaged on the disk is unpacked again at the next start', async () => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
-  await start();
+  await startClient();
   damageProgram();
-  await expect(start()).rejects.toThrow('does not load');
-  expect(await start()).toBe('1 1');
+  await expect(startClient()).rejects.toThrow('does not load');
+  expect(await startClient()).toBe('1 1');
 });
 
 const [OLD, NEW] = ['1 1', '3 3'];
 
-test.each<[what: string, ends: string, starts: string[]]>([
+test.each<[what: string, endScript: string, outputs: string[]]>([
   ['works is kept', GOOD_START, [NEW, NEW, NEW, NEW]],
   ['does not load is never used', `require('./forgotten')`, [OLD, OLD, OLD, OLD]],
   [
@@ -300,14 +306,14 @@ test.each<[what: string, ends: string, starts: string[]]>([
   ],
 ])('a next version that %s', { timeout: 20_000 * PATIENCE }, async (_what, endScript, expected) => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
-  expect(await start()).toBe(OLD);
-  await putInPlace(clientOf(3, endScript));
+  expect(await startClient()).toBe(OLD);
+  await putInPlace(createClient(3, endScript));
   expect(await startRepeatedly(expected.length)).toEqual(expected);
   // The client goes back to the last version that was good, not to the last one.
-  await putInPlace(clientOf(4, `require('./forgotten')`));
-  expect(await start()).toBe(endScript === GOOD_START ? NEW : OLD);
-  await putInPlace(clientOf(5));
-  expect(await start()).toBe('5 5');
+  await putInPlace(createClient(4, `require('./forgotten')`));
+  expect(await startClient()).toBe(endScript === GOOD_START ? NEW : OLD);
+  await putInPlace(createClient(5));
+  expect(await startClient()).toBe('5 5');
 });
 
 test.each([
@@ -317,9 +323,9 @@ test.each([
   'a next version that %s is still started if the version before does not load',
   async (_what, endScript) => {
     rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
-    expect(await start()).toBe(OLD);
+    expect(await startClient()).toBe(OLD);
     damageProgram();
-    await putInPlace(clientOf(3, endScript));
+    await putInPlace(createClient(3, endScript));
     expect(await startRepeatedly(4)).toEqual([NEW, NEW, NEW, NEW]);
   },
 );
@@ -327,9 +333,9 @@ test.each([
 test('a new version is kept after starts during which the service was down', async () => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   const whileUp = (outcome: string) => `if (process.env.IS_DOWN) ${reportScript('no home')} else ${outcome}`;
-  await putInPlace(clientOf(6, whileUp(GOOD_START)));
-  expect(await start()).toBe('6 6');
-  await putInPlace(clientOf(7, whileUp(GOOD_START)));
+  await putInPlace(createClient(6, whileUp(GOOD_START)));
+  expect(await startClient()).toBe('6 6');
+  await putInPlace(createClient(7, whileUp(GOOD_START)));
   env.IS_DOWN = '1';
   expect(await startRepeatedly(7)).toEqual(['7 7', '7 7', '6 6', '7 7', '7 7', '6 6', '7 7']);
   delete env.IS_DOWN;
@@ -340,45 +346,45 @@ test('second starts of a client that hangs do not prevent the return to the vers
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   const unlessSecond = (endScript: string) =>
     `if (process.env.IS_SECOND) ${reportScript('excused')} else { ${endScript} }`;
-  await putInPlace(clientOf(9, unlessSecond(GOOD_START)));
-  expect(await start()).toBe('9 9');
-  await putInPlace(clientOf(10, unlessSecond(`process.kill(process.pid, 'SIGKILL')`)));
+  await putInPlace(createClient(9, unlessSecond(GOOD_START)));
+  expect(await startClient()).toBe('9 9');
+  await putInPlace(createClient(10, unlessSecond(`process.kill(process.pid, 'SIGKILL')`)));
   expect(await startRepeatedly(2)).toEqual(['10 10', '10 10']);
   env.IS_SECOND = '1';
   await startRepeatedly(3);
   delete env.IS_SECOND;
-  expect(await start()).toBe('9 9');
+  expect(await startClient()).toBe('9 9');
 });
 
 test('a new version whose files are in use by another program starts as soon as they are free', async () => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
-  expect(await start()).toBe(OLD);
+  expect(await startClient()).toBe(OLD);
   const throwIfHeld = `if (process.env.IS_HELD) throw Object.assign(new Error('held'), { code: 'EBUSY' });`;
-  await putInPlace(clientOf(8, throwIfHeld + GOOD_START));
+  await putInPlace(createClient(8, throwIfHeld + GOOD_START));
   env.IS_HELD = '1';
   expect(await startRepeatedly(3)).toEqual([OLD, OLD, OLD]);
   delete env.IS_HELD;
-  expect(await start()).toBe('8 8');
+  expect(await startClient()).toBe('8 8');
 });
 
 test('a version that was given up is tried again after an installation', async () => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
-  expect(await start()).toBe(OLD);
-  await putInPlace(clientOf(3, 'process.exit()'));
+  expect(await startClient()).toBe(OLD);
+  await putInPlace(createClient(3, 'process.exit()'));
   expect(await startRepeatedly(3)).toEqual([NEW, NEW, OLD]);
-  utimesSync(program, 1, 1);
+  utimesSync(programPath, 1, 1);
   expect(await startRepeatedly(3)).toEqual([NEW, NEW, OLD]);
 });
 
 test('clients that start at the same time while an update is being installed all start', async () => {
-  await stage();
-  const helper = once(startHelper(), 'exit');
+  await stageUpdate();
+  const whenHelperEnded = once(startHelper(), 'exit');
   const starts = Array.from({ length: 8 }, async (_, index) => {
     await sleep(index * 15);
-    return start();
+    return startClient();
   });
   // A start during the swap may have used the old files with the new configuration.
   for (const output of await Promise.all(starts)) expect([...GOOD_OUTPUTS, '1 2']).toContain(output);
-  await helper;
-  expect(await start()).toBe('2 2');
+  await whenHelperEnded;
+  expect(await startClient()).toBe('2 2');
 });

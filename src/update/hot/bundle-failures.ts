@@ -13,12 +13,12 @@ class BundleCount {
     return (localData.get(this.key) ?? {}) as Record<string, number>;
   }
 
-  of(name: string): number {
+  countOf(name: string): number {
     return Object.hasOwn(this.counts, name) ? this.counts[name]! : 0;
   }
 
   add(name: string): void {
-    localData.set(this.key, { ...this.counts, [name]: this.of(name) + 1 });
+    localData.set(this.key, { ...this.counts, [name]: this.countOf(name) + 1 });
   }
 
   clear(): void {
@@ -33,7 +33,8 @@ export const bundleFailures = new BundleCount(LocalDataKey.HOT_UPDATE_FAILURES);
  * works, this version would not run any more, and would not ask again. Counted by address: a service may call all its
  * bundles "update.zip", and the next one may be the repaired one.
  */
-export const bundlesFetched = new BundleCount(LocalDataKey.HOT_UPDATES_FETCHED);
+export const bundleDownloads = new BundleCount(LocalDataKey.HOT_UPDATES_FETCHED);
 
 export const isGivenUp = (url: string): boolean =>
-  bundleFailures.of(fileNameOf(url)) >= MAX_ATTEMPTS || bundlesFetched.of(addressOf(url)) >= MAX_ATTEMPTS;
+  bundleFailures.countOf(fileNameOf(url)) >= MAX_ATTEMPTS ||
+  bundleDownloads.countOf(addressOf(url)) >= MAX_ATTEMPTS;

@@ -3,8 +3,8 @@ import { checkArchive } from '../../base/files/resource-archive';
 import { readJSON } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import { checkSignature, type Trust } from '../signature';
-import { failingAs, HotUpdateError } from './hot-update-error';
-import { type Manifest, updateFiles } from './resources';
+import { HotUpdateError, runOrFailAs } from './hot-update-error';
+import { type Manifest, updatePaths } from './resources';
 import type { WorkerLog } from './worker-log';
 
 /**
@@ -19,12 +19,12 @@ export async function diffMd5(
   onManifest?: (manifest: Manifest) => void,
 ): Promise<Manifest> {
   log.info('开始获取下载asar文件的md5值');
-  const { archive, manifest: path } = updateFiles(folder);
+  const { archive: archivePath, manifest: manifestPath } = updatePaths(folder);
   let header: string;
   let manifest: Manifest | null;
   try {
-    header = checkArchive(archive);
-    manifest = (await readJSON(path)) as Manifest | null;
+    header = checkArchive(archivePath);
+    manifest = (await readJSON(manifestPath)) as Manifest | null;
   } catch (error) {
     log.error(`校验asar文件完整性失败${messageOf(error)}`);
     throw new HotUpdateError('diffError', error);
@@ -32,7 +32,7 @@ export async function diffMd5(
   if (manifest) onManifest?.(manifest);
   const digest = digestOf(header, 'md5');
   if (digest !== manifest?.md5) throw new HotUpdateError('diffError', '验证md5失败');
-  await failingAs('diffError', () => checkSignature(manifest, digestOf(header, 'sha256'), trust));
+  await runOrFailAs('diffError', () => checkSignature(manifest, digestOf(header, 'sha256'), trust));
   log.info(`校验asar文件完整性成功: ${digest}, ${manifest.md5}`);
   return manifest;
 }

@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { unpackArchive } from '../../base/files/resource-archive';
 import { lockIn } from '../../shell/application/instance-lock';
-import { resourceFiles, updateFiles } from './resources';
+import { resourceFiles, updatePaths } from './resources';
 import { HotUpdateWorker } from './worker';
 
 // The client's own files can be read by its user only, but the program is for all users of the computer.
@@ -38,7 +38,7 @@ async function waitForTurn(): Promise<void> {
 /** Unpacks the new version beside this one. On a slow disk its first start would otherwise show nothing for 20 seconds. */
 function unpackAhead(): void {
   const { archive, staged } = resourceFiles(folder);
-  const newestArchive = [updateFiles(staged).archive, archive].find(existsSync);
+  const newestArchive = [updatePaths(staged).archive, archive].find(existsSync);
   const { VELMORA_APP_ROOT: thisVersion } = process.env;
   if (newestArchive && thisVersion) unpackArchive(newestArchive, dirname(thisVersion));
 }

@@ -19,10 +19,10 @@ const dispatcher = createDispatcher({
  * followed. Returns whether the server had the bundle. If not, its error page is saved, and can't be unpacked then. Some
  * servers send that page with the status of a success.
  */
-export async function downloadBundle(url: string, file: string): Promise<boolean> {
+export async function downloadBundle(url: string, path: string): Promise<boolean> {
   if (new URL(url).protocol !== 'https:')
     throw new TransferError('refused', `${url} does not begin with https`);
   const { statusCode, headers, body } = await request(url, { dispatcher });
-  await pipeline(body, createWriteStream(file));
+  await pipeline(body, createWriteStream(path));
   return statusCode < 300 && !String(headers['content-type']).startsWith('text/html');
 }

@@ -14,20 +14,20 @@ import { WorkerLog } from './worker-log';
  * ended yet, because it doesn't keep its archive open.
  */
 export async function finishHotUpdate(folder: string): Promise<void> {
-  const { staged, result: path } = resourceFiles(folder);
+  const { staged, result: resultPath } = resourceFiles(folder);
   // Another helper has done it already, for example when the student has quit twice.
   if (!existsSync(staged)) return;
   const startedAt = Date.now();
   const log = new WorkerLog();
-  const failure = await putInPlace(folder, log);
+  const failureFields = await putInPlace(folder, log);
   // Deleted after a failure too, because otherwise every start would try it again.
   await remove(staged, log);
   // The next client may have read the result by now.
-  if (!existsSync(path)) return;
-  const result = (await readJSON(path)) as HotUpdateResult;
+  if (!existsSync(resultPath)) return;
+  const result = (await readJSON(resultPath)) as HotUpdateResult;
   await writeWhole(
-    path,
-    jsonText({ ...result, ...failure, replaceTime: Date.now() - startedAt, winLogList: log.entries }),
+    resultPath,
+    jsonText({ ...result, ...failureFields, replaceTime: Date.now() - startedAt, winLogList: log.entries }),
   );
 }
 

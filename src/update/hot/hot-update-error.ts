@@ -17,7 +17,7 @@ export class HotUpdateError extends Error {
   }
 }
 
-export async function failingAs<T>(code: FailureCode, work: () => T | Promise<T>): Promise<T> {
+export async function runOrFailAs<T>(code: FailureCode, work: () => T | Promise<T>): Promise<T> {
   try {
     return await work();
   } catch (cause) {

@@ -15,7 +15,7 @@ import { HotUpdateManager } from './hot-update-manager';
 
 vi.unmock('../../shell');
 
-const URL = 'https://files.test/hot/update-274.zip?x=1';
+const BUNDLE_URL = 'https://files.test/hot/update-274.zip?x=1';
 
 const store = new Map<string, unknown>();
 const points: Record<string, unknown>[] = [];
@@ -27,7 +27,7 @@ let resourcesPath: string;
 
 beforeEach(() => {
   resourcesPath = mkdtempSync(join(tmpdir(), 'velmora-hot-'));
-  answer = { data: { match: 1, updateInfo: { url: URL } } };
+  answer = { data: { match: 1, updateInfo: { url: BUNDLE_URL } } };
   vi.spyOn(localData, 'get').mockImplementation(key => store.get(key));
   vi.spyOn(localData, 'set').mockImplementation((key, value) => void store.set(key, value));
   vi.spyOn(apmTool, '_log2APMV2').mockImplementation(point => void points.push(point));
@@ -43,7 +43,7 @@ afterEach(() => {
   rmSync(resourcesPath, { recursive: true });
 });
 
-function manager({ isDev = false, isWindows = true } = {}): HotUpdateManager {
+function createManager({ isDev = false, isWindows = true } = {}): HotUpdateManager {
   return new HotUpdateManager({
     resourcesPath,
     isDev,
@@ -58,7 +58,7 @@ function manager({ isDev = false, isWindows = true } = {}): HotUpdateManager {
 
 const leaveResult = (result: unknown) =>
   writeFileSync(join(resourcesPath, 'result.json'), JSON.stringify(result));
-const DONE = {
+const DONE_MESSAGE = {
   isSuccess: true,
   download_time: 1,
   zip_time: 2,
@@ -68,15 +68,15 @@ const DONE = {
 };
 
 test('a sign-in checks for an update of this version, and starts the worker that downloads it', async () => {
-  const client = manager();
+  const client = createManager();
   await client.toUpdate();
   const { appId, appVersionCode } = runtimeConfig;
   expect(requests[0]).toMatchObject({
     method: 'POST',
     body: `appId=${appId}&vc=${appVersionCode}&os=${isMac ? 'mac-intel64' : 'windows'}`,
   });
-  expect(workerCalls).toEqual([[URL, resourcesPath]]);
-  worker.emit('message', DONE);
+  expect(workerCalls).toEqual([[BUNDLE_URL, resourcesPath]]);
+  worker.emit('message', DONE_MESSAGE);
   expect(points.map(({ point }) => point)).toEqual(['perf_lx_hotupdate_start', 'perf_lx_hotupdate_pre_suc']);
   expect(points[1]).toMatchObject({
     preSuc: 1,
@@ -90,7 +90,7 @@ test('a sign-in checks for an update of this version, and starts the worker that
 });
 
 test('a client that runs from a checkout never checks for updates', async () => {
-  await manager({ isDev: true }).toUpdate();
+  await createManager({ isDev: true }).toUpdate();
   expect(requests).toEqual([]);
 });
 
@@ -98,7 +98,7 @@ test.each([[{ data: { match: 0 } }], [{ data: { match: 1, updateInfo: { url: '' 
   'after the answer %j the next sign-in asks again',
   async answerWithoutUpdate => {
     answer = answerWithoutUpdate;
-    const client = manager();
+    const client = createManager();
     await client.toUpdate();
     await client.toUpdate();
     expect([client.status, requests.length, workerCalls.length]).toEqual(['none', 2, 0]);
@@ -112,18 +112,18 @@ test.each([
   ['cannot be stored', { isSuccess: false, msg: 'noAccess' }, 5],
   ['does not fit on the disk', { isSuccess: false, msg: 'unZipError', isDiskFull: true }, 5],
   ['is not on the server yet', { isSuccess: false, msg: 'unZipError', isMissing: true }, 5],
-])('a bundle that %s (%o) is downloaded in %i of five runs', async (_what, result, fetches) => {
+])('a bundle that %s (%o) is downloaded in %i of five runs', async (_what, result, fetchCount) => {
   for (let run = 0; run < 5; run++) {
-    await manager().toUpdate();
-    worker.emit('message', { ...DONE, ...result });
+    await createManager().toUpdate();
+    worker.emit('message', { ...DONE_MESSAGE, ...result });
     leaveResult({ ...result, fileName: 'update-274.zip' });
   }
-  expect(workerCalls).toHaveLength(fetches);
+  expect(workerCalls).toHaveLength(fetchCount);
   // Another one has succeeded, and brought the version that runs now.
   leaveResult({ isSuccess: true, fileName: 'update-275.zip' });
   store.set('hotUpdateBaseVc', Number(runtimeConfig.appVersionCode) - 1);
-  await manager().toUpdate();
-  expect(workerCalls).toHaveLength(fetches + 1);
+  await createManager().toUpdate();
+  expect(workerCalls).toHaveLength(fetchCount + 1);
   const resultPoints = points.filter(({ point }) => point === 'perf_xl_hot_updated');
   expect(resultPoints.map(point => point.result)).toEqual([0, 0, 0, 0, 1]);
   expect(existsSync(join(resourcesPath, 'result.json'))).toBe(false);
@@ -131,12 +131,12 @@ test.each([
 
 test.each([['null'], ['{"isSuccess":tr'], ['[]']])('a result file with %s is ignored', async text => {
   writeFileSync(join(resourcesPath, 'result.json'), text);
-  await manager().toUpdate();
+  await createManager().toUpdate();
   expect(points.map(({ point }) => point)).toEqual(['perf_lx_hotupdate_start']);
 });
 
 test('abort() ends the worker until the class is over, but not a check that is still running', async () => {
-  const client = manager();
+  const client = createManager();
   const check = client.toUpdate();
   client.abort();
   await check;
@@ -150,7 +150,7 @@ test('abort() ends the worker until the class is over, but not a check that is s
 });
 
 test('an update that the service names only when the class has begun is downloaded after it', async () => {
-  const check = manager().toUpdate();
+  const check = createManager().toUpdate();
   bandwidth.reserve();
   await check;
   expect(workerCalls).toEqual([]);
@@ -160,8 +160,8 @@ test('an update that the service names only when the class has begun is download
 
 /** On Linux the helper may be a script. */
 const withHelper = test.skipIf(process.platform === 'win32');
-const output = () => readFileSync(join(resourcesPath, 'out.log'), 'utf8');
-const helperStarted = () => vi.waitFor(() => expect(output()).toBe(`--resourcesPath=${resourcesPath}\n`));
+const readOutput = () => readFileSync(join(resourcesPath, 'out.log'), 'utf8');
+const waitForHelper = () => vi.waitFor(() => expect(readOutput()).toBe(`--resourcesPath=${resourcesPath}\n`));
 const installHelper = (name = 'bytecode.exe') =>
   writeFileSync(join(resourcesPath, name), '#!/bin/sh\necho "$@"', { mode: 0o755 });
 
@@ -176,8 +176,8 @@ withHelper.each([
     leaveResult({ isSuccess: true, fileName: 'next.zip' });
     mkdirSync(join(resourcesPath, 'updateDir'));
     store.set('hotUpdateBaseVc', runtimeConfig.appVersionCode);
-    await manager().toUpdate();
-    await helperStarted();
+    await createManager().toUpdate();
+    await waitForHelper();
     expect([requests, points]).toEqual([[], []]);
   },
 );
@@ -186,7 +186,7 @@ test('an update that was staged for an older client is deleted, not installed ov
   mkdirSync(join(resourcesPath, 'updateDir'));
   leaveResult({ isSuccess: true, fileName: 'next.zip' });
   store.set('hotUpdateBaseVc', Number(runtimeConfig.appVersionCode) - 1);
-  await manager().toUpdate();
+  await createManager().toUpdate();
   expect([existsSync(join(resourcesPath, 'updateDir')), requests.length]).toEqual([false, 1]);
   // Nor is it reported as an update that went well.
   expect(points.map(({ point }) => point)).toEqual(['perf_lx_hotupdate_start']);
@@ -194,13 +194,13 @@ test('an update that was staged for an older client is deleted, not installed ov
 
 withHelper('a client that gives way to an installer quits without installing its own update', async () => {
   installHelper();
-  const client = manager();
+  const client = createManager();
   await client.toUpdate();
   mkdirSync(join(resourcesPath, 'updateDir'));
   Object.assign(worker, { exitCode: null, signalCode: null });
   worker.kill.mockImplementation(() => worker.emit('exit'));
   await client.yieldToInstaller();
-  worker.emit('message', DONE);
+  worker.emit('message', DONE_MESSAGE);
   client.onAppQuit();
   expect(existsSync(join(resourcesPath, 'updateDir'))).toBe(false);
   expect(existsSync(join(resourcesPath, 'out.log'))).toBe(false);
@@ -209,11 +209,11 @@ withHelper('a client that gives way to an installer quits without installing its
 withHelper('the helper is started when the client quits only if an update was staged', async () => {
   installHelper();
   for (const isSuccess of [undefined, false, true]) {
-    const client = manager();
+    const client = createManager();
     await client.toUpdate();
-    if (isSuccess !== undefined) worker.emit('message', { ...DONE, isSuccess });
+    if (isSuccess !== undefined) worker.emit('message', { ...DONE_MESSAGE, isSuccess });
     client.onAppQuit();
     expect(existsSync(join(resourcesPath, 'out.log'))).toBe(isSuccess === true);
   }
-  await helperStarted();
+  await waitForHelper();
 });

@@ -25,7 +25,7 @@ import { apmTool } from '../../monitoring/senders/apm';
 import { application } from '../../shell';
 import { rm } from '../../shell/tools/held-files';
 import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
-import { bundleFailures, bundlesFetched, isGivenUp } from './bundle-failures';
+import { bundleDownloads, bundleFailures, isGivenUp } from './bundle-failures';
 import {
   addressOf,
   fileNameOf,
@@ -78,10 +78,10 @@ export interface HotUpdateNeeds {
 /** Replaces the client's resources by newer ones, without an installer. They are in use from the next start on. */
 export class HotUpdateManager {
   private stage: Stage = { name: 'none' };
-  private readonly files;
+  private readonly paths;
 
   constructor(private readonly needs: HotUpdateNeeds) {
-    this.files = resourceFiles(needs.resourcesPath);
+    this.paths = resourceFiles(needs.resourcesPath);
   }
 
   get status(): 'none' | 'updating' | 'done' {
@@ -99,7 +99,7 @@ export class HotUpdateManager {
     if (this.needs.isDev || this.stage.name !== 'none') return;
     this.enter({ name: 'asking' });
     // An update that is still staged is put in place first. How it went is known only after that.
-    if (this.needs.isWindows && existsSync(this.files.staged)) {
+    if (this.needs.isWindows && existsSync(this.paths.staged)) {
       if (isStillBaseVersion()) return this.finishStagedUpdate();
       // An installer has brought a newer client since, which the staged update must not replace.
       await this.removeStaged();
@@ -110,7 +110,7 @@ export class HotUpdateManager {
 
   /** `result.json` is deleted first. Left alone, it would report an update as done that was never put in place. */
   private async removeStaged(): Promise<void> {
-    const { staged, result } = this.files;
+    const { staged, result } = this.paths;
     if (!existsSync(staged)) return;
     for (const path of [result, staged])
       await rm(path, { recursive: true, force: true }).catch(this.logFailure);
@@ -149,9 +149,9 @@ export class HotUpdateManager {
     const worker = 'worker' in this.stage ? this.stage.worker : undefined;
     this.enter({ name: 'done', isStaged: false });
     if (worker && worker.exitCode === null && worker.signalCode === null) {
-      const exited = once(worker, 'exit');
+      const whenExited = once(worker, 'exit');
       worker.removeAllListeners('message').kill();
-      await exited;
+      await whenExited;
     }
     await this.removeStaged();
   }
@@ -191,15 +191,15 @@ export class HotUpdateManager {
     if (isSuccess || !fileName) return;
     const isExcused = isDiskFull || isMissing || EXTERNAL_FAILURES.includes(msg!);
     if (!isExcused) bundleFailures.add(fileName);
-    this.log(`更新失败原因：${msg}；当前key:${fileName}；失败次数${bundleFailures.of(fileName)}`);
+    this.log(`更新失败原因：${msg}；当前key:${fileName}；失败次数${bundleFailures.countOf(fileName)}`);
   }
 
   private async takeResult(): Promise<HotUpdateResult | undefined> {
-    const result = await readJSON(this.files.result).catch(() => undefined);
+    const result = await readJSON(this.paths.result).catch(() => undefined);
     if (!isObject(result)) return undefined;
     // The client may be installed on another disk than its logs: renaming wouldn't do.
     await writeWhole(join(APP_LOG_PATH, 'hotUpdateResult.json'), jsonText(result)).catch(this.logFailure);
-    await rm(this.files.result, { force: true }).catch(this.logFailure);
+    await rm(this.paths.result, { force: true }).catch(this.logFailure);
     return result as unknown as HotUpdateResult;
   }
 
@@ -223,11 +223,11 @@ export class HotUpdateManager {
     this.log(`Oskal检查版本返回数据：${JSON.stringify(data)};`);
     this.log(`Oskal检查版本是否match：${data.match};`);
     if (!data.match) return undefined;
-    if (!isStillBaseVersion()) bundlesFetched.clear();
+    if (!isStillBaseVersion()) bundleDownloads.clear();
     localData.set(LocalDataKey.HOT_UPDATE_BASE, vc);
     const url = data.updateInfo?.url ?? '';
     const fileName = fileNameOf(url);
-    this.log(`当前文件失败次数: ${bundleFailures.of(fileName)}; 文件名:${fileName}`);
+    this.log(`当前文件失败次数: ${bundleFailures.countOf(fileName)}; 文件名:${fileName}`);
     return isGivenUp(url) ? undefined : url;
   }
 
@@ -252,7 +252,7 @@ export class HotUpdateManager {
     worker
       .on('message', message => {
         const result = message as HotUpdateChildMessage;
-        if (result.isSuccess) bundlesFetched.add(addressOf(url));
+        if (result.isSuccess) bundleDownloads.add(addressOf(url));
         this.toResult(result, worker, startedAt);
       })
       .on('exit', () => this.log('子进程退出'))
@@ -279,18 +279,20 @@ export class HotUpdateManager {
 
   private startHelper(): void {
     const { resourcesPath } = this.needs;
-    const program = this.helperProgram();
+    const programPath = this.prepareHelper();
     try {
-      const output = [this.files.helperOutput, this.files.helperErrors].map(path => openSync(path, 'a'));
-      const helper = spawn(program, [`--resourcesPath=${resourcesPath}`], {
+      const outputDescriptors = [this.paths.helperOutput, this.paths.helperErrors].map(path =>
+        openSync(path, 'a'),
+      );
+      const helper = spawn(programPath, [`--resourcesPath=${resourcesPath}`], {
         // Not the client's own folder, which the next version deletes.
         cwd: resourcesPath,
         detached: true,
-        stdio: ['ignore', ...output],
+        stdio: ['ignore', ...outputDescriptors],
         windowsHide: true,
       });
       helper.on('error', this.logError).unref();
-      for (const file of output) closeSync(file);
+      for (const descriptor of outputDescriptors) closeSync(descriptor);
     } catch (error) {
       this.logError(error);
     }
@@ -301,8 +303,8 @@ export class HotUpdateManager {
    * copying the client would turn it into a second large file. Virus scanners often remove it: then the program itself
    * is used.
    */
-  private helperProgram(): string {
-    const { helper } = this.files;
+  private prepareHelper(): string {
+    const { helper } = this.paths;
     try {
       if (!existsSync(helper)) linkSync(process.execPath, helper);
       return helper;

@@ -3,9 +3,9 @@ import { flush } from '../../base/files/whole-folders';
 import { readJSON, writeDurably } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import { rename, retryWhileHeld } from '../../shell/tools/held-files';
-import { failingAs, HotUpdateError } from './hot-update-error';
+import { HotUpdateError, runOrFailAs } from './hot-update-error';
 import { remove } from './remove';
-import { CONFIG_PATH, jsonText, type Manifest, resourceFiles, updateFiles } from './resources';
+import { CONFIG_PATH, jsonText, type Manifest, resourceFiles, updatePaths } from './resources';
 import type { WorkerLog } from './worker-log';
 
 /**
@@ -14,17 +14,17 @@ import type { WorkerLog } from './worker-log';
  * number, the update is only offered again. With the old archive and the new number, it would never be offered again.
  */
 export async function replaceArchive(folder: string, manifest: Manifest, log: WorkerLog): Promise<void> {
-  const { archive, config, staged } = resourceFiles(folder);
-  const newArchive = updateFiles(staged).archive;
+  const { archive: archivePath, config: configPath, staged } = resourceFiles(folder);
+  const newArchivePath = updatePaths(staged).archive;
   // Two users of the computer may do this at the same time.
-  const newConfigPath = `${config}.${process.pid}.new`;
+  const newConfigPath = `${configPath}.${process.pid}.new`;
   log.info('runtime文件开始替换');
-  const currentConfig = await failingAs('runtimeError', () => readConfig(config, newArchive));
+  const currentConfig = await runOrFailAs('runtimeError', () => readConfig(configPath, newArchivePath));
   await setRuntime(currentConfig, newConfigPath, manifest);
   try {
     log.info('asar文件开始覆盖');
-    await renameArchive(newArchive, archive, log);
-    await failingAs('runtimeError', () => rename(newConfigPath, config));
+    await renameArchive(newArchivePath, archivePath, log);
+    await runOrFailAs('runtimeError', () => rename(newConfigPath, configPath));
     log.info('runtime文件修改成功');
   } finally {
     await remove(newConfigPath, log);
@@ -34,13 +34,13 @@ export async function replaceArchive(folder: string, manifest: Manifest, log: Wo
 }
 
 /** A client whose configuration is lost starts with the one in its archive, and must get updates like any other. */
-async function readConfig(config: string, newArchive: string): Promise<object> {
+async function readConfig(configPath: string, newArchivePath: string): Promise<object> {
   try {
-    return (await readJSON(config)) as object;
+    return (await readJSON(configPath)) as object;
   } catch (error) {
     const isLost = error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT';
     if (!isLost) throw error;
-    return JSON.parse(String(readArchived(newArchive, CONFIG_PATH)));
+    return JSON.parse(String(readArchived(newArchivePath, CONFIG_PATH)));
   }
 }
 
@@ -48,7 +48,7 @@ async function setRuntime(currentConfig: object, newConfigPath: string, manifest
   const { appVersionCode, appVersion } = manifest;
   if (!appVersionCode) throw new HotUpdateError('updateJsonError', 'update.json中不存在appVersionCode');
   const updatedConfig = { ...currentConfig, appVersionCode, ...(appVersion && { appVersion }) };
-  await failingAs('runtimeError', () => writeDurably(newConfigPath, jsonText(updatedConfig)));
+  await runOrFailAs('runtimeError', () => writeDurably(newConfigPath, jsonText(updatedConfig)));
 }
 
 async function renameArchive(from: string, to: string, log: WorkerLog): Promise<void> {

@@ -7,24 +7,24 @@ import type { FailureCode } from './hot-update-error';
 export const CONFIG_PATH = 'config/appConfig/runtime.json';
 
 export const resourceFiles = (folder: string) => {
-  const file = (name: string) => join(folder, name);
+  const pathOf = (name: string) => join(folder, name);
   return {
-    archive: file('app.asar'),
-    config: file(`app.asar.unpacked/${CONFIG_PATH}`),
-    bundle: file('update.zip'),
+    archive: pathOf('app.asar'),
+    config: pathOf(`app.asar.unpacked/${CONFIG_PATH}`),
+    bundle: pathOf('update.zip'),
     /** Holds a whole, checked update, or isn't there. */
-    staged: file('updateDir'),
-    accessTest: file('accessTest.log'),
-    result: file('result.json'),
-    workerLog: file('arun.log'),
-    helper: file('bytecode.exe'),
-    helperOutput: file('out.log'),
-    helperErrors: file('err.log'),
+    staged: pathOf('updateDir'),
+    accessTest: pathOf('accessTest.log'),
+    result: pathOf('result.json'),
+    workerLog: pathOf('arun.log'),
+    helper: pathOf('bytecode.exe'),
+    helperOutput: pathOf('out.log'),
+    helperErrors: pathOf('err.log'),
   };
 };
 
 /** What an update's folder holds. */
-export const updateFiles = (folder: string) => ({
+export const updatePaths = (folder: string) => ({
   archive: join(folder, 'asar'),
   manifest: join(folder, 'update.json'),
 });

@@ -5,7 +5,7 @@ import type { LogEntry } from './resources';
 export class WorkerLog {
   readonly entries: LogEntry[] = [];
 
-  constructor(private readonly file?: string) {}
+  constructor(private readonly path?: string) {}
 
   readonly info = (text: string) => this.write({ text, type: 'info' });
   readonly error = (text: string) => this.write({ text, type: 'error' });
@@ -13,9 +13,9 @@ export class WorkerLog {
   private write(entry: LogEntry): void {
     console[entry.type](entry.text);
     this.entries.push(entry);
-    if (!this.file) return;
+    if (!this.path) return;
     try {
-      appendFileSync(this.file, `${new Date().toLocaleTimeString('en-GB')} ${entry.text}\n`);
+      appendFileSync(this.path, `${new Date().toLocaleTimeString('en-GB')} ${entry.text}\n`);
     } catch {
       // Ignored: when nothing can be written there, the update fails and reports that.
     }

@@ -24,7 +24,7 @@ const service = new Service([peer]);
 const CONFIG = { appName: 'Small', appVersion: '6.7.0', appVersionCode: 273, keys: { a: 1 } };
 let origin: string;
 let folder: string;
-let files: ReturnType<typeof resourceFiles>;
+let paths: ReturnType<typeof resourceFiles>;
 
 beforeAll(async () => {
   await service.start();
@@ -34,17 +34,17 @@ afterAll(() => service.close());
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'velmora-worker-'));
-  files = resourceFiles(folder);
-  mkdirSync(dirname(files.config), { recursive: true });
-  writeFileSync(files.config, JSON.stringify(CONFIG));
-  writeFileSync(files.archive, await archiveOf('old'));
+  paths = resourceFiles(folder);
+  mkdirSync(dirname(paths.config), { recursive: true });
+  writeFileSync(paths.config, JSON.stringify(CONFIG));
+  writeFileSync(paths.archive, await createArchive('old'));
 });
 afterEach(() => {
   setFaults({});
   rmSync(folder, { recursive: true });
 });
 
-async function archiveOf(text: string): Promise<Buffer> {
+async function createArchive(text: string): Promise<Buffer> {
   const path = join(folder, 'packed');
   writeFileSync(join(folder, 'main.js'), text);
   await writeArchive(path, folder, ['main.js']);
@@ -60,8 +60,8 @@ interface Bundle {
   otherFiles?: Record<string, string>;
 }
 
-async function bundleOf({ archive, manifest, sign = it => it, otherFiles }: Bundle): Promise<Buffer> {
-  const newArchive = await archiveOf('new');
+async function createBundle({ archive, manifest, sign = it => it, otherFiles }: Bundle): Promise<Buffer> {
+  const newArchive = await createArchive('new');
   const header = newArchive.subarray(4, 4 + newArchive.readUInt32LE());
   const [md5, sha256] = ['md5', 'sha256'].map(kind => createHash(kind).update(header).digest('hex'));
   const completeManifest = { md5: md5!, sha256, appVersionCode: 274, appVersion: '6.8.0', ...manifest };
@@ -76,17 +76,17 @@ async function update(
   bundle: Bundle,
   { isWindows = false, faults = {} as FileFaults, isPlain = false, trust = {} } = {},
 ) {
-  const { path } = addPackageFile('update-274.zip', await bundleOf(bundle));
+  const { path } = addPackageFile('update-274.zip', await createBundle(bundle));
   setFaults({ '*': faults });
   const messages: HotUpdateChildMessage[] = [];
   const url = (isPlain ? service.origin : origin) + path;
   const sendResult = async (message: HotUpdateChildMessage) => void messages.push(message);
   await new HotUpdateWorker({ url, folder, isWindows, trust, sendResult }).run();
   expect(messages).toHaveLength(1);
-  return { ...messages[0]!, result: JSON.parse(readFileSync(files.result, 'utf8')) };
+  return { ...messages[0]!, result: JSON.parse(readFileSync(paths.result, 'utf8')) };
 }
 
-const mainOf = (archive: string) => {
+const readMain = (archive: string) => {
   checkArchive(archive);
   return readFileSync(archive, 'utf8').slice(-3);
 };
@@ -96,27 +96,27 @@ test('a bundle replaces the archive, and the configuration gets its version numb
   expect(isSuccess).toBe(true);
   expect(result).toEqual({ isSuccess: true, appVersionCode: 274, fileName: 'update-274.zip' });
   expect(loggerList.at(-1)!.text).toContain('更新结果为：success');
-  expect(mainOf(files.archive)).toBe('new');
+  expect(readMain(paths.archive)).toBe('new');
   const config = { ...CONFIG, appVersion: '6.8.0', appVersionCode: 274 };
-  expect(readFileSync(files.config, 'utf8')).toBe(JSON.stringify(config, null, 3));
+  expect(readFileSync(paths.config, 'utf8')).toBe(JSON.stringify(config, null, 3));
   expect(readdirSync(folder).sort()).toEqual(['app.asar', 'app.asar.unpacked', 'arun.log', 'result.json']);
 });
 
 test('half a bundle of another user, which can not be written to, is replaced', async () => {
   // A folder stands for it, because nobody can keep root from writing to a file.
-  mkdirSync(files.bundle);
+  mkdirSync(paths.bundle);
   expect(await update({})).toMatchObject({ isSuccess: true });
 });
 
 test('on Windows a bundle is only staged, with or without a version number', async () => {
   const { isSuccess } = await update({ manifest: { appVersionCode: undefined } }, { isWindows: true });
   expect(isSuccess).toBe(true);
-  expect(mainOf(join(files.staged, 'asar'))).toBe('new');
-  expect(mainOf(files.archive)).toBe('old');
+  expect(readMain(join(paths.staged, 'asar'))).toBe('new');
+  expect(readMain(paths.archive)).toBe('old');
 });
 
-const damaged = async () => {
-  const archive = await archiveOf('new');
+const createDamagedArchive = async () => {
+  const archive = await createArchive('new');
   return archive.fill('x', archive.length - 1);
 };
 
@@ -128,25 +128,29 @@ test.each<
   ['a missing bundle', 'unZipError', () => ({}), { faults: { status: 404 } }],
   ['a missing bundle with the status of a success', 'unZipError', () => ({}), { faults: { notZip: true } }],
   ['a wrong digest', 'diffError', () => ({ manifest: { md5: '0' } })],
-  ['a damaged file in the archive', 'diffError', async () => ({ archive: await damaged() })],
-  ['a truncated archive', 'diffError', async () => ({ archive: (await archiveOf('new')).subarray(0, -1) })],
+  ['a damaged file in the archive', 'diffError', async () => ({ archive: await createDamagedArchive() })],
+  [
+    'a truncated archive',
+    'diffError',
+    async () => ({ archive: (await createArchive('new')).subarray(0, -1) }),
+  ],
   ['a missing version number', 'updateJsonError', () => ({ manifest: { appVersionCode: undefined } })],
 ])('%s leaves the client as it was', async (what, code, bundle, options) => {
   const { isSuccess, msg, result } = await update(await bundle(), options);
   expect([isSuccess, msg, result.isSuccess, result.msg]).toEqual([false, code, false, code]);
   expect(Boolean(result.isMissing)).toBe(what.startsWith('a missing bundle'));
-  expect(mainOf(files.archive)).toBe('old');
-  expect(JSON.parse(readFileSync(files.config, 'utf8'))).toEqual(CONFIG);
-  expect(existsSync(files.bundle)).toBe(false);
+  expect(readMain(paths.archive)).toBe('old');
+  expect(JSON.parse(readFileSync(paths.config, 'utf8'))).toEqual(CONFIG);
+  expect(existsSync(paths.bundle)).toBe(false);
 });
 
-const newKey = () => generateKeyPairSync('ed25519').privateKey;
-const ownKey = newKey();
+const createKey = () => generateKeyPairSync('ed25519').privateKey;
+const ownKey = createKey();
 
-test.each<[which: string, left: string, sign: (manifest: Manifest) => Manifest]>([
+test.each<[which: string, expectedArchive: string, sign: (manifest: Manifest) => Manifest]>([
   ['a signed bundle', 'new', manifest => signManifest(manifest, ownKey)],
   ['an unsigned bundle', 'old', manifest => manifest],
-  ['a bundle signed with another key', 'old', manifest => signManifest(manifest, newKey())],
+  ['a bundle signed with another key', 'old', manifest => signManifest(manifest, createKey())],
   [
     'a bundle with the signature of another one',
     'old',
@@ -165,7 +169,7 @@ test.each<[which: string, left: string, sign: (manifest: Manifest) => Manifest]>
 ])('after %s, a client with a public key has the %s archive', async (_which, expectedArchive, sign) => {
   const trust = { key: publicKeyOf(ownKey), appVersionCode: CONFIG.appVersionCode };
   expect((await update({ sign }, { trust })).msg).toBe(expectedArchive === 'old' ? 'diffError' : undefined);
-  expect(mainOf(files.archive)).toBe(expectedArchive);
+  expect(readMain(paths.archive)).toBe(expectedArchive);
 });
 
 test('the result for a bundle with a wrong digest contains the version number of the bundle', async () => {
@@ -175,19 +179,19 @@ test('the result for a bundle with a wrong digest contains the version number of
 
 test('files outside of the update folder of a bundle are not installed', async () => {
   await update({ otherFiles: { 'app.asar': 'hostile', 'bytecode.exe': 'hostile' } });
-  expect(mainOf(files.archive)).toBe('new');
-  expect(existsSync(files.helper)).toBe(false);
+  expect(readMain(paths.archive)).toBe('new');
+  expect(existsSync(paths.helper)).toBe(false);
 });
 
 test('the version number stays the same if the archive cannot be replaced', async () => {
-  rmSync(files.archive);
-  mkdirSync(join(files.archive, 'in the way'), { recursive: true });
+  rmSync(paths.archive);
+  mkdirSync(join(paths.archive, 'in the way'), { recursive: true });
   expect(await update({})).toMatchObject({ msg: 'replaceError' });
-  expect(JSON.parse(readFileSync(files.config, 'utf8'))).toEqual(CONFIG);
+  expect(JSON.parse(readFileSync(paths.config, 'utf8'))).toEqual(CONFIG);
 });
 
 test('the old archive stays in place if the configuration cannot be read', async () => {
-  writeFileSync(files.config, '{"appName":');
+  writeFileSync(paths.config, '{"appName":');
   expect(await update({})).toMatchObject({ msg: 'runtimeError' });
-  expect(mainOf(files.archive)).toBe('old');
+  expect(readMain(paths.archive)).toBe('old');
 });

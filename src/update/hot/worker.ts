@@ -9,7 +9,7 @@ import { rm } from '../../shell/tools/held-files';
 import type { Trust } from '../signature';
 import { diffMd5 } from './check-bundle';
 import { downloadBundle } from './download-bundle';
-import { type FailureCode, failingAs, HotUpdateError } from './hot-update-error';
+import { type FailureCode, HotUpdateError, runOrFailAs } from './hot-update-error';
 import { remove } from './remove';
 import { replaceArchive } from './replace-archive';
 import {
@@ -51,7 +51,7 @@ export interface WorkerNeeds {
  * at any moment, it leaves the client whole: only `replaceArchive` touches what a start needs.
  */
 export class HotUpdateWorker {
-  private readonly files;
+  private readonly paths;
   private readonly draftFolder;
   private readonly log;
   private readonly times = { download_time: 0, zip_time: 0, check_archive_time: 0, replace_time: 0 };
@@ -59,13 +59,13 @@ export class HotUpdateWorker {
   private isMissing = false;
 
   constructor(private readonly needs: WorkerNeeds) {
-    this.files = resourceFiles(needs.folder);
-    this.draftFolder = `${this.files.staged}.new`;
-    this.log = new WorkerLog(this.files.workerLog);
+    this.paths = resourceFiles(needs.folder);
+    this.draftFolder = `${this.paths.staged}.new`;
+    this.log = new WorkerLog(this.paths.workerLog);
   }
 
   async run(): Promise<void> {
-    await remove(this.files.workerLog, this.log);
+    await remove(this.paths.workerLog, this.log);
     this.log.info(`isMac:${!this.needs.isWindows}`);
     try {
       await this.update();
@@ -79,19 +79,19 @@ export class HotUpdateWorker {
   private async update(): Promise<void> {
     const { folder, isWindows } = this.needs;
     if (isWindows) await this.accessDir();
-    await this.timed('download_time', () => this.downloadFile());
-    await this.timed('zip_time', () => this.unZipFile());
-    await this.timed('check_archive_time', () => this.diffMd5());
-    await failingAs('unZipError', () =>
-      replaceFolder(join(this.draftFolder, UPDATE_FOLDER), this.files.staged),
+    await this.measure('download_time', () => this.downloadFile());
+    await this.measure('zip_time', () => this.unZipFile());
+    await this.measure('check_archive_time', () => this.diffMd5());
+    await runOrFailAs('unZipError', () =>
+      replaceFolder(join(this.draftFolder, UPDATE_FOLDER), this.paths.staged),
     );
     if (isWindows) this.log.info('win准备工作完毕，待退出时替换');
-    else await this.timed('replace_time', () => replaceArchive(folder, this.manifest!, this.log));
+    else await this.measure('replace_time', () => replaceArchive(folder, this.manifest!, this.log));
   }
 
   private async accessDir(): Promise<void> {
     this.log.info('检查写入权限开始');
-    const { accessTest } = this.files;
+    const { accessTest } = this.paths;
     try {
       await appendFile(accessTest, '测试是否有写入权限');
     } catch (error) {
@@ -105,11 +105,11 @@ export class HotUpdateWorker {
   private async downloadFile(): Promise<void> {
     this.log.info('开始下载文件');
     // A class may have ended the worker of another user, whose file this one may delete, but not write to.
-    await remove(this.files.bundle, this.log);
+    await remove(this.paths.bundle, this.log);
     try {
-      this.isMissing = !(await downloadBundle(this.needs.url, this.files.bundle));
+      this.isMissing = !(await downloadBundle(this.needs.url, this.paths.bundle));
     } catch (error) {
-      await remove(this.files.bundle, this.log);
+      await remove(this.paths.bundle, this.log);
       const { kind, message } = transferError(error);
       if (kind === 'timeout') this.log.info('下载文件出错: 网络超时');
       else this.log.info(`${/^(network|offline)$/.test(kind) ? '下载文件出错' : '下载失败'}: ${message}`);
@@ -124,13 +124,13 @@ export class HotUpdateWorker {
     try {
       await rm(this.draftFolder, { recursive: true, force: true });
       await mkdir(this.draftFolder);
-      await unzip(this.files.bundle, this.draftFolder);
+      await unzip(this.paths.bundle, this.draftFolder);
       this.log.info('解压成功, 删除下载文件');
     } catch (error) {
       this.log.error(`解压失败,删除下载文件${messageOf(error)}`);
       throw new HotUpdateError('unZipError', error);
     } finally {
-      await remove(this.files.bundle, this.log);
+      await remove(this.paths.bundle, this.log);
     }
   }
 
@@ -155,12 +155,12 @@ export class HotUpdateWorker {
       ...(error && isDiskFull(error.cause) && { isDiskFull: true }),
       ...(this.isMissing && { isMissing: true }),
     };
-    await writeWhole(this.files.result, jsonText(result)).catch(failure =>
+    await writeWhole(this.paths.result, jsonText(result)).catch(failure =>
       this.log.error(messageOf(failure)),
     );
   }
 
-  private async timed<T>(name: keyof typeof this.times, step: () => Promise<T>): Promise<T> {
+  private async measure<T>(name: keyof typeof this.times, step: () => Promise<T>): Promise<T> {
     const startedAt = Date.now();
     const result = await step();
     this.times[name] = Date.now() - startedAt;
