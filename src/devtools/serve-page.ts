@@ -16,10 +16,10 @@ type Answers<Table extends Messages> = {
  */
 export function servePage<Table extends Messages>(
   { page }: Window,
-  table: Table,
+  channels: Table,
   answers: Answers<Table>,
 ): Unsubscribe {
-  const handlers = Object.keys(table).map(channel => [
+  const handlers = Object.keys(channels).map(channel => [
     channel,
     async (event: MessageEvent, [json]: [string?]) => {
       if (event.page !== page) return IpcLog.error(`${channel}: 不受信任的发送者，已忽略`, event.page.url);
@@ -32,7 +32,7 @@ export function servePage<Table extends Messages>(
       }
     },
   ]);
-  return serve(messages, table, Object.fromEntries(handlers) as Handlers<Table>);
+  return serve(messages, channels, Object.fromEntries(handlers) as Handlers<Table>);
 }
 
 function logFailure(channel: string, { name, stack, message }: Error): void {

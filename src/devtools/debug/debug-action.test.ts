@@ -9,15 +9,15 @@ import {
 } from '../../../test/support/fake-shell';
 import { DebugAction } from './debug-action';
 
-const PAGE = 'vedozeroz://dist-render/render/pages/debug/index.html';
+const DEBUG_PAGE_URL = 'vedozeroz://dist-render/render/pages/debug/index.html';
 
 let target: FakeWindow | null;
-let debug: FakeWindow;
+let debugWindow: FakeWindow;
 let view: FakeView;
 let stop: () => void;
 const openActionTest = vi.fn();
 
-async function sendRequest(operation: string, value?: unknown, page: FakePage = debug.page) {
+async function sendRequest(operation: string, value?: unknown, page: FakePage = debugWindow.page) {
   sendFromPage(page, `debug:${operation}`, [JSON.stringify(value)]);
   await new Promise(resolve => setTimeout(resolve));
   return page.sent.at(-1);
@@ -28,11 +28,11 @@ beforeEach(() => {
   resetFakeShell();
   target = new FakeWindow();
   target.page.url = 'https://www.velmora.example/home';
-  debug = new FakeWindow();
-  debug.page.url = PAGE;
+  debugWindow = new FakeWindow();
+  debugWindow.page.url = DEBUG_PAGE_URL;
   view = new FakeView();
   target.addView(view);
-  stop = new DebugAction(() => target, openActionTest).serve(debug);
+  stop = new DebugAction(() => target, openActionTest).serve(debugWindow);
 });
 
 test('the debug page gets the current window and its views on the callback channel that it names', async () => {
@@ -47,7 +47,7 @@ test('the debug page gets the current window and its views on the callback chann
 });
 
 test('the requests of `JSBridge` are answered like the messages, and only to the same page', async () => {
-  const request = (name: string, value?: unknown, page = debug.page) =>
+  const request = (name: string, value?: unknown, page = debugWindow.page) =>
     requestFromPage(page, `debugTool/${name}`, value);
   expect(await request('getNowBW')).toMatchObject({ id: target!.id, url: target!.page.url });
   expect(await request('getNowBV')).toMatchObject([{ id: view.id }]);
@@ -57,13 +57,13 @@ test('the requests of `JSBridge` are answered like the messages, and only to the
   await request('openPath', 'actionDebug');
   expect(openActionTest).toHaveBeenCalledOnce();
 
-  const other = new FakeWindow();
-  other.page.url = PAGE;
-  await expect(request('getNowBW', undefined, other.page)).rejects.toThrow(
+  const otherWindow = new FakeWindow();
+  otherWindow.page.url = DEBUG_PAGE_URL;
+  await expect(request('getNowBW', undefined, otherWindow.page)).rejects.toThrow(
     'only the page of the debug window',
   );
-  sendFromPage(debug.page, 'debugTool/closeSelf');
-  await vi.waitFor(() => expect(debug.isDestroyed).toBe(true));
+  sendFromPage(debugWindow.page, 'debugTool/closeSelf');
+  await vi.waitFor(() => expect(debugWindow.isDestroyed).toBe(true));
 });
 
 test('a removed view can be added again, but not to another window or after it was destroyed', async () => {
@@ -72,21 +72,21 @@ test('a removed view can be added again, but not to another window or after it w
   await sendRequest('addBv', { id: view.id });
   expect(target!.views).toEqual([view]);
   await sendRequest('removeBv', { id: view.id });
-  const [home, room] = [target, new FakeWindow()];
-  target = room;
+  const [homeWindow, roomWindow] = [target, new FakeWindow()];
+  target = roomWindow;
   await sendRequest('addBv', { id: view.id });
-  expect(room.views).toEqual([]);
-  target = home;
+  expect(roomWindow.views).toEqual([]);
+  target = homeWindow;
   view.destroy();
   await sendRequest('addBv', { id: view.id });
   expect(target!.views).toEqual([]);
 });
 
 test('only the page of the debug window can use the debug actions, and only until stop() is called', async () => {
-  const other = new FakeWindow();
-  other.page.url = PAGE;
-  await sendRequest('openPath', 'actionDebug', other.page);
-  await sendRequest('removeBv', { id: view.id }, other.page);
+  const otherWindow = new FakeWindow();
+  otherWindow.page.url = DEBUG_PAGE_URL;
+  await sendRequest('openPath', 'actionDebug', otherWindow.page);
+  await sendRequest('removeBv', { id: view.id }, otherWindow.page);
   stop();
   await sendRequest('openPath', 'actionDebug');
   expect(openActionTest).not.toHaveBeenCalled();

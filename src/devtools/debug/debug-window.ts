@@ -30,9 +30,9 @@ export class DebugWindow extends WindowController {
   }
 
   async instance(): Promise<void> {
-    const focused = this._getFocusedWindow();
-    if (!focused || this.isOpen || this.isOpening) return;
-    this.focusBw = focused;
+    const focusedWindow = this._getFocusedWindow();
+    if (!focusedWindow || this.isOpen || this.isOpening) return;
+    this.focusBw = focusedWindow;
     this.isOpening = true;
     try {
       const { workArea } = await desktop.primaryDisplay();
@@ -57,8 +57,8 @@ export class DebugWindow extends WindowController {
   /** The window that the tools act on. When it has closed, the one that has the focus takes its place. */
   private get target(): Window | null {
     if (this.focusBw && !this.focusBw.isDestroyed) return this.focusBw;
-    const focused = this._getFocusedWindow();
-    this.focusBw = focused === this.BW ? null : focused;
+    const focusedWindow = this._getFocusedWindow();
+    this.focusBw = focusedWindow === this.BW ? null : focusedWindow;
     return this.focusBw;
   }
 }

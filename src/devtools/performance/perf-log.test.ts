@@ -9,22 +9,29 @@ import type { ProcessMetric } from '../../shell/types';
 import { Events } from '../../vocabulary/emitter';
 import { PerfAnalysisManager, startPerfAnalysis } from './perf-log';
 
-const METRIC = { pid: 7, type: 'Tab', cpu: 12.5, workingSet: 900, peakWorkingSet: 1000, privateBytes: 1 };
+const METRIC: ProcessMetric = {
+  pid: 7,
+  type: 'Tab',
+  cpu: 12.5,
+  workingSet: 900,
+  peakWorkingSet: 1000,
+  privateBytes: 1,
+};
 const SIZE_LIMIT = 20_971_520;
 
-let file: string;
+let logPath: string;
 let shell: Events<{ ready: []; 'before-quit': [] }>;
 let measure: () => Promise<ProcessMetric[]>;
 const openPath = vi.fn(async () => '');
-const lines = () =>
-  readFileSync(file, 'utf8')
+const readLines = () =>
+  readFileSync(logPath, 'utf8')
     .split('\n')
     .filter(Boolean)
     .map(line => JSON.parse(line));
 
 beforeEach(() => {
   vi.useFakeTimers();
-  file = join(mkdtempSync(join(tmpdir(), 'velmora-performance-')), 'performance.log');
+  logPath = join(mkdtempSync(join(tmpdir(), 'velmora-performance-')), 'performance.log');
   measure = async () => [METRIC];
   shell = new Events();
   const [on, once] = [shell.on.bind(shell), shell.once.bind(shell)];
@@ -33,16 +40,16 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
-  removeFolder(dirname(file));
+  removeFolder(dirname(logPath));
 });
 
 test('a measurement writes a line every two seconds, and at its end the courseware of each process', async () => {
-  const manager = new PerfAnalysisManager({}, file);
+  const manager = new PerfAnalysisManager({}, logPath);
   expect([manager.start(), manager.start()]).toEqual([true, false]);
   await vi.advanceTimersByTimeAsync(4100);
   appState.setState(STATE.PERFORMANCE.PID_SOURCETYPE_MAP, new Map([[7, '106']]));
   manager.stop();
-  const [first, second, last] = lines();
+  const [first, second, last] = readLines();
   expect([first.type, second.type]).toEqual(['DATA', 'DATA']);
   expect(first.metrics).toEqual([
     {
@@ -53,37 +60,37 @@ test('a measurement writes a line every two seconds, and at its end the coursewa
     },
   ]);
   expect(last).toMatchObject({ type: 'CONFIG', configStatus: 'available', config: [[7, '106']] });
-  expect(openPath).toHaveBeenCalledWith(file);
+  expect(openPath).toHaveBeenCalledWith(logPath);
 });
 
 test('a measurement that is still under way when the client quits adds nothing after the last line', async () => {
   appState.setState(STATE.PERFORMANCE.PID_SOURCETYPE_MAP, new Map());
-  let answer = (_metrics: ProcessMetric[]) => {};
-  measure = () => new Promise(resolve => (answer = resolve));
-  const manager = new PerfAnalysisManager({}, file);
+  let answerMetrics = (_metrics: ProcessMetric[]) => {};
+  measure = () => new Promise(resolve => (answerMetrics = resolve));
+  const manager = new PerfAnalysisManager({}, logPath);
   manager.start();
   await vi.advanceTimersByTimeAsync(2100);
   shell.emit('before-quit');
-  answer([METRIC]);
+  answerMetrics([METRIC]);
   await vi.advanceTimersByTimeAsync(5000);
-  expect(lines()).toMatchObject([{ type: 'CONFIG', configStatus: 'empty', config: null }]);
+  expect(readLines()).toMatchObject([{ type: 'CONFIG', configStatus: 'empty', config: null }]);
 });
 
 test.each([
   [SIZE_LIMIT, true],
   [SIZE_LIMIT + 1, false],
 ])('a log of %i bytes is kept: %s', (size, isKept) => {
-  writeFileSync(file, '');
-  truncateSync(file, size);
-  const manager = new PerfAnalysisManager({}, file);
+  writeFileSync(logPath, '');
+  truncateSync(logPath, size);
+  const manager = new PerfAnalysisManager({}, logPath);
   manager.start();
-  expect(readFileSync(file).length === size).toBe(isKept);
+  expect(readFileSync(logPath).length === size).toBe(isKept);
   manager.stop();
 });
 
 test('openLog returns false if there is no log', async () => {
-  expect(await new PerfAnalysisManager({}, file).openLog()).toBe(false);
-  expect(existsSync(file)).toBe(false);
+  expect(await new PerfAnalysisManager({}, logPath).openLog()).toBe(false);
+  expect(existsSync(logPath)).toBe(false);
 });
 
 test('a reset ends the run, and the next manager takes its own settings', async () => {
