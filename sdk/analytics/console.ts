@@ -56,10 +56,10 @@ class StatsConsole {
 export const statsConsole = new StatsConsole();
 
 /** Runs `work` and logs what it throws, so that an error in this package never reaches the page. */
-export function attempt(failure: string, work: () => void): void {
+export function attempt(failureText: string, work: () => void): void {
   try {
     work();
   } catch (error) {
-    statsConsole.error(failure, error);
+    statsConsole.error(failureText, error);
   }
 }

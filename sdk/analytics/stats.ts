@@ -176,11 +176,11 @@ export class qelStats {
     page.__vis__zpid = zpID;
   }
 
-  private waitForApp(limit: number): void {
+  private waitForApp(limitMs: number): void {
     statsConsole.log('wait Native Cbk');
     this.stop();
-    const answer = this.sm.platform.native.canLogWithApp();
-    void within(answer, Math.min(limit, LONGEST_WAIT_MS), false).then(() => this.start());
+    const pendingAnswer = this.sm.platform.native.canLogWithApp();
+    void within(pendingAnswer, Math.min(limitMs, LONGEST_WAIT_MS), false).then(() => this.start());
   }
 
   private identify(

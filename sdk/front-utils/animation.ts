@@ -74,8 +74,8 @@ export class Animation {
 
   private draw(now: number, elapsedBefore: number): void {
     const { startedAt } = this;
-    const running = now - startedAt - this.delay;
-    if (running >= 0) this.advance(elapsedBefore + running);
+    const runningMs = now - startedAt - this.delay;
+    if (runningMs >= 0) this.advance(elapsedBefore + runningMs);
     // The `complete` callback may have restarted the animation.
     if (this.state === 'PLAYING' && this.startedAt === startedAt)
       this.frameId = this.frame.raf(next => this.draw(next, elapsedBefore));

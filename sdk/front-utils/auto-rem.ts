@@ -8,11 +8,11 @@ export interface RemOptions {
 /** The root font size in pixels, with which 1rem is 100 pixels of the page's design. */
 export function rootSize(width: number, height: number, options: RemOptions = {}): number {
   const { screenMode = 'portrait', iphoneXAdaptation, useHeightAsBasic } = options;
-  const { baseScreenWidth: base = screenMode === 'portrait' ? 720 : 1280 } = options;
+  const { baseScreenWidth: baseWidth = screenMode === 'portrait' ? 720 : 1280 } = options;
   if (width === 0) return 100;
-  if (useHeightAsBasic) return (height / base) * 100;
+  if (useHeightAsBasic) return (height / baseWidth) * 100;
   const isLong = iphoneXAdaptation && 1.9 * height < width;
-  return (width / (isLong ? 1.14 : 1) / base) * 100;
+  return (width / (isLong ? 1.14 : 1) / baseWidth) * 100;
 }
 
 /** Lets the page grow and shrink with its window. */

@@ -19,12 +19,12 @@ export interface CalendarOptions {
 
 /** A month as a grid of days, with what Chinese calendars tell of the day. */
 export class Calendar extends EventList {
-  private selected: Date;
+  private selectedDate: Date;
   private readonly madeAt = new Date();
 
   constructor(private readonly options: CalendarOptions = {}) {
     super();
-    this.selected = new Date(options.startDate ?? this.madeAt);
+    this.selectedDate = new Date(options.startDate ?? this.madeAt);
     if (options.dateChange === false) setTimeout(() => this.emit('dateChange', this.getFinalData()));
   }
 
@@ -33,8 +33,8 @@ export class Calendar extends EventList {
       throw new Error('[Calendar-helper]: function toCalendarDate() need a number parameter');
     }
     for (let step = 0; step < Math.abs(months); step++) {
-      if (this.selected.getDate() > SAFE_DAYS) this.selected.setDate(1);
-      this.selected.setMonth(this.selected.getMonth() + Math.sign(months));
+      if (this.selectedDate.getDate() > SAFE_DAYS) this.selectedDate.setDate(1);
+      this.selectedDate.setMonth(this.selectedDate.getMonth() + Math.sign(months));
     }
     return this.getFinalData();
   }
@@ -45,7 +45,7 @@ export class Calendar extends EventList {
   toNextYear: Move = shouldEmit => this.emitOrReturn(this.toCalendarDate(12), shouldEmit);
 
   setCurrentDate<ShouldEmit extends boolean = false>(date: Date | number, shouldEmit?: ShouldEmit) {
-    this.selected = new Date(date);
+    this.selectedDate = new Date(date);
     return this.emitOrReturn(this.getFinalData(), shouldEmit);
   }
 
@@ -60,20 +60,20 @@ export class Calendar extends EventList {
   getFinalData() {
     const { firstColumnIsWeekend = true, dayCount = 42 } = this.options;
     const [year, month, day] = [
-      this.selected.getFullYear(),
-      this.selected.getMonth(),
-      this.selected.getDate(),
+      this.selectedDate.getFullYear(),
+      this.selectedDate.getMonth(),
+      this.selectedDate.getDate(),
     ] as const;
-    const weekday = this.selected.getDay();
+    const weekday = this.selectedDate.getDay();
     const firstWeekday = new Date(year, month, 1).getDay();
     const leadingDays = firstColumnIsWeekend ? firstWeekday : (firstWeekday || 7) - 1;
     const monthLength = new Date(year, month + 1, 0).getDate();
     const lastMonthLength = new Date(year, month, 0).getDate();
     const signStart = 2 * (month + 1) - (day < SIGN_DAYS[month]! ? 2 : 0);
     return {
-      lastMonth: days(lastMonthLength - leadingDays + 1, leadingDays),
-      thisMonth: days(1, monthLength),
-      nextMonth: days(1, Math.max(0, dayCount - monthLength - leadingDays)),
+      lastMonth: listDays(lastMonthLength - leadingDays + 1, leadingDays),
+      thisMonth: listDays(1, monthLength),
+      nextMonth: listDays(1, Math.max(0, dayCount - monthLength - leadingDays)),
       currentYear: year,
       currentMonth: month + 1,
       currentDay: day,
@@ -91,7 +91,7 @@ export type MonthData = ReturnType<Calendar['getFinalData']>;
 type Answer<ShouldEmit extends boolean> = ShouldEmit extends true ? undefined : MonthData;
 type Move = <ShouldEmit extends boolean = false>(shouldEmit?: ShouldEmit) => Answer<ShouldEmit>;
 
-const days = (from: number, count: number) => Array.from({ length: count }, (_, index) => from + index);
+const listDays = (from: number, count: number) => Array.from({ length: count }, (_, index) => from + index);
 
 function seasonOf(month: number): string {
   if (month < 3 || month > 11) return '寒';

@@ -17,7 +17,7 @@ afterEach(() => {
 });
 
 const AFTERNOON = new Date(2024, 2, 5, 15, 8, 9);
-const IMAGES = 'https://img.velmora.example/';
+const IMAGE_HOST = 'https://img.velmora.example/';
 
 test.each<[unknown, unknown]>([
   [formatDate(AFTERNOON, 'yyyyMMddhhmmss'), '20240305150809'],
@@ -31,10 +31,10 @@ test.each<[unknown, unknown]>([
   [String(formOf({ a: { b: [1, 2] }, c: null })), 'a%5Bb%5D%5B0%5D=1&a%5Bb%5D%5B1%5D=2&c='],
   [String(formOf({ day: new Date(0) })), 'day=1970-01-01T00%3A00%3A00.000Z'],
   [qelImgSrc('qel12_a'), 'https://img12.velmora.example/qel12_a.jpg'],
-  [qelImgSrc('qel_a.png', 'p/'), `${IMAGES}qel_a.png`],
+  [qelImgSrc('qel_a.png', 'p/'), `${IMAGE_HOST}qel_a.png`],
   [qelImgSrc('https://x/a.PNG'), 'https://x/a.PNG'],
   [qelImgSrc(null), ''],
-  [qelImgSrc('a', '', true), `${IMAGES}qasite/pic/item/a.jpg`],
+  [qelImgSrc('a', '', true), `${IMAGE_HOST}qasite/pic/item/a.jpg`],
   [Math.round(rootSize(1280, 720)), 178],
 ])('a helper function returns %j', (answer, expected) => expect(answer).toEqual(expected));
 
@@ -56,11 +56,11 @@ test('a stopped animation resumes where it stopped, and calls its complete callb
   const complete = vi.fn();
   const animation = new Animation({ duration: 100, easing: 'linear', step: p => steps.push(p), complete });
   vi.advanceTimersByTime(50);
-  const half = animation.stop();
+  const halfway = animation.stop();
   vi.advanceTimersByTime(1000);
   animation.resume();
   vi.advanceTimersByTime(30);
-  expect(steps.at(-1)).toBeGreaterThan(half);
+  expect(steps.at(-1)).toBeGreaterThan(halfway);
   expect(complete).not.toHaveBeenCalled();
   vi.advanceTimersByTime(200);
   expect([steps[0], steps.at(-1)]).toEqual([0, 1]);
@@ -80,10 +80,10 @@ test('refused requests ask the student once to sign in again, and a failed one c
   const showPrompt = vi.fn();
   const $http = createHttp({ reLoginDialog, prompt: { showPrompt } });
   const reLoginCallback = vi.fn();
-  const get = (path: string, options?: HttpOptions) =>
+  const sendGet = (path: string, options?: HttpOptions) =>
     $http({ method: 'get', url: `https://x/${path}` }, { id: 7 }, options);
 
-  expect(await Promise.all([get('first', { reLoginCallback }), get('second')])).toEqual([
+  expect(await Promise.all([sendGet('first', { reLoginCallback }), sendGet('second')])).toEqual([
     { errNo: 3 },
     { errNo: 3 },
   ]);
@@ -91,11 +91,11 @@ test('refused requests ask the student once to sign in again, and a failed one c
   expect(reLoginDialog).toHaveBeenCalledOnce();
   reLoginDialog.mock.calls[0]![1]({ res: 1 });
   expect(reLoginCallback).toHaveBeenCalledOnce();
-  await get('third');
+  await sendGet('third');
   reLoginDialog.mock.calls[1]![1]();
-  await get('fourth');
+  await sendGet('fourth');
   expect(reLoginDialog, 'after an empty answer').toHaveBeenCalledTimes(3);
-  await expect(get('gone', { strongPrompt: true })).rejects.toMatchObject({
+  await expect(sendGet('gone', { strongPrompt: true })).rejects.toMatchObject({
     errNo: 1,
     errstr: '请求错误,未找到该资源',
   });
@@ -109,7 +109,7 @@ test.each<[string, string[], number, { moved?: number; lasted?: number; isElsewh
   ['a swipe', TOUCH, 0, { moved: 20 }],
   ['a long press', TOUCH, 0, { lasted: 300 }],
   ['a touch that has closed something above', ['click'], 0, { isElsewhere: true }],
-])('on %s, `v-tap` runs its latest value as often as it should', (_, events, times, gesture = {}) => {
+])('on %s, `v-tap` runs its latest value as often as it should', (_, events, runCount, gesture = {}) => {
   const { moved = 0, lasted = 0, isElsewhere } = gesture;
   vi.useFakeTimers();
   const page = new EventTarget();
@@ -127,7 +127,7 @@ test.each<[string, string[], number, { moved?: number; lasted?: number; isElsewh
     const event = Object.assign(new Event(type), { changedTouches: [touch] });
     for (const target of [page, button]) target.dispatchEvent(event);
   }
-  expect(open.mock.calls).toEqual(Array(times).fill([2]));
+  expect(open.mock.calls).toEqual(Array(runCount).fill([2]));
 });
 
 test('a sound can be read while it plays, and a list without pictures and sounds is complete', async () => {
@@ -149,11 +149,11 @@ test('a fault in a listener keeps no list from being complete, and the next list
   vi.stubGlobal('fetch', async () => new Response('sound'));
   vi.stubGlobal('Audio', EventTarget);
   const faults: unknown[] = [];
-  const note = (fault: unknown) => void faults.push(fault);
-  process.on('unhandledRejection', note);
+  const noteFault = (fault: unknown) => void faults.push(fault);
+  process.on('unhandledRejection', noteFault);
   const preload = new Preload();
-  const failed = vi.fn();
-  preload.on('FILE_ERROR', failed);
+  const onError = vi.fn();
+  preload.on('FILE_ERROR', onError);
   preload.on('FILE_LOADED', () => {
     throw 'a fault of the page';
   });
@@ -165,6 +165,6 @@ test('a fault in a listener keeps no list from being complete, and the next list
     }),
   );
   await vi.waitFor(() => expect(faults).toEqual(['a fault of the page']));
-  process.off('unhandledRejection', note);
-  expect(failed).not.toHaveBeenCalled();
+  process.off('unhandledRejection', noteFault);
+  expect(onError).not.toHaveBeenCalled();
 });

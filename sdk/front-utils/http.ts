@@ -82,7 +82,7 @@ export function createHttp({ reLoginDialog, prompt }: Needs) {
 async function send<Answer>(
   { method, url }: { method: string; url: string },
   data: object,
-  { timeout = 10_000, withCredentials, headers, ...others }: HttpOptions,
+  { timeout = 10_000, withCredentials, headers, ...fetchOptions }: HttpOptions,
 ): Promise<Answer> {
   const isGet = method.toLowerCase() === 'get';
   const fields = data instanceof URLSearchParams || data instanceof FormData ? recordOf(data) : data;
@@ -96,7 +96,7 @@ async function send<Answer>(
     headers: { 'X-Requested-With': 'XMLHttpRequest', ...defaultHeaders, ...headers },
     credentials: withCredentials ? 'include' : 'same-origin',
     signal: timeLimit(timeout),
-    ...others,
+    ...fetchOptions,
   }).catch(() => undefined);
   if (!response?.ok) throw failureOf(response);
   const text = await response.text().catch(() => Promise.reject(failureOf(undefined)));

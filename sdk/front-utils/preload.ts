@@ -57,10 +57,10 @@ export class Preload extends EventList {
     const { src, id = src } = item;
     let event: [name: string, data: object];
     try {
-      const loaded = await fetchItem(item);
-      this.results.set(id, loaded);
-      this.batch.push(loaded);
-      event = ['FILE_LOADED', loaded];
+      const loadedFile = await fetchItem(item);
+      this.results.set(id, loadedFile);
+      this.batch.push(loadedFile);
+      event = ['FILE_LOADED', loadedFile];
     } catch (error) {
       event = ['FILE_ERROR', { id, src, error }];
     }

@@ -37,7 +37,7 @@ export function createTap(): Directive<HTMLElement, TapValue, 'stop' | 'prevent'
         });
       };
       const runAction = (event: Event) =>
-        run(element, bindings.get(element), event, Boolean(modifiers.prevent));
+        runTap(element, bindings.get(element), event, Boolean(modifiers.prevent));
       listen('click', event => {
         if (Date.now() - touchedAt > CLICK_DELAY_MS) runAction(event);
       });
@@ -47,8 +47,8 @@ export function createTap(): Directive<HTMLElement, TapValue, 'stop' | 'prevent'
       });
       listen('touchend', event => {
         const end = touchPoint(event as TouchEvent);
-        const moved = Math.abs(end.x - start.x) + Math.abs(end.y - start.y);
-        if (end.time - start.time >= MAX_TOUCH_MS || moved >= MAX_MOVEMENT) return;
+        const distance = Math.abs(end.x - start.x) + Math.abs(end.y - start.y);
+        if (end.time - start.time >= MAX_TOUCH_MS || distance >= MAX_MOVEMENT) return;
         event.preventDefault();
         runAction(event);
       });
@@ -63,7 +63,7 @@ function touchPoint({ changedTouches }: TouchEvent) {
   return { x, y, time: Date.now() };
 }
 
-function run(element: HTMLElement, value: TapValue, event: Event, isPrevented: boolean): void {
+function runTap(element: HTMLElement, value: TapValue, event: Event, isPrevented: boolean): void {
   const { href } = element as HTMLAnchorElement;
   if (typeof value === 'function') value();
   else if (Array.isArray(value)) {

@@ -19,7 +19,7 @@ interface Check {
 export type With<Name extends string, Value = string> = Data & Record<Name, Value>;
 
 /** The data of an action, with one function for each outcome. */
-export interface Choice<Of extends Data = Data> {
+export interface ActionRequest<Of extends Data = Data> {
   data: Of;
   /** Called with the app's reply. */
   success?: Handler;
@@ -49,10 +49,10 @@ export function sendChecked(
   data?: Data,
   handler?: Handler,
 ): Outcome {
-  const failed = checks.find(({ passes }) => !passes(data, handler));
-  if (failed) {
-    console.error(failed.text);
-    return failed.outcome;
+  const failedCheck = checks.find(({ passes }) => !passes(data, handler));
+  if (failedCheck) {
+    console.error(failedCheck.text);
+    return failedCheck.outcome;
   }
   send(action, data, handler);
   return undefined;
@@ -79,5 +79,5 @@ export const actionForReply =
 
 export const actionWithOutcomes =
   <Of extends Data = Data>(action: string, ...checks: Check[]) =>
-  (choice: Choice<Of>): Outcome =>
-    sendChecked(action, checks, choice?.data, createHybridCallback(choice?.success, choice?.notFound));
+  (request: ActionRequest<Of>): Outcome =>
+    sendChecked(action, checks, request?.data, createHybridCallback(request?.success, request?.notFound));

@@ -1,7 +1,7 @@
 /** Where the page is shown: a phone's app, the client, or a plain browser. */
-import { isAndroid, isIPad, isIPhone, isMobile, productAmong, UNKNOWN_PRODUCT } from '../native/device';
+import { detectProduct, isAndroid, isIPad, isIPhone, isMobile, UNKNOWN_PRODUCT } from '../native/device';
 
-export const production = productAmong();
+export const production = detectProduct();
 
 const systemName = isIPhone ? 'iphone' : isIPad ? 'ipad' : isAndroid ? 'android' : 'windows';
 

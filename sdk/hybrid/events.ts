@@ -55,7 +55,7 @@ export const HybridEventBus = {
   },
 };
 
-const listenTo =
+const createSubscriber =
   (...names: string[]) =>
   (handler: Listener) => {
     for (const name of names) HybridEventBus.listen(name, handler);
@@ -66,17 +66,17 @@ const listenTo =
     };
   };
 
-export const listenNativeExit = listenTo(keySet.NATIVE_EXIT);
-export const listenUpdateData = listenTo(keySet.UPDATE_DATA);
-export const listenVolumnMonitoring = listenTo(keySet.VOLUMN_MONITORING);
-export const listenGetWavetime = listenTo(keySet.GET_WAVETIME);
-export const listenResultCallback = listenTo(keySet.RESULT_CALLBACK);
-export const listenLiveCourseAnswerResult = listenTo(keySet.LIVE_COURSE_ANSWER_RESULT);
-export const listenUpdateRefresh = listenTo(keySet.UPDATE_REFRESH);
-export const listenVisitKeyboard = listenTo(keySet.VIEW_LAYOUT, keySet.VISIT_KEYBOARD);
-export const listenPageEnter = listenTo(customKeySet.PAGE_ENTER);
-export const listenPageLeave = listenTo(customKeySet.PAGE_LEAVE);
-export const listenPageDestory = listenTo(customKeySet.PAGE_DESTORY);
+export const listenNativeExit = createSubscriber(keySet.NATIVE_EXIT);
+export const listenUpdateData = createSubscriber(keySet.UPDATE_DATA);
+export const listenVolumnMonitoring = createSubscriber(keySet.VOLUMN_MONITORING);
+export const listenGetWavetime = createSubscriber(keySet.GET_WAVETIME);
+export const listenResultCallback = createSubscriber(keySet.RESULT_CALLBACK);
+export const listenLiveCourseAnswerResult = createSubscriber(keySet.LIVE_COURSE_ANSWER_RESULT);
+export const listenUpdateRefresh = createSubscriber(keySet.UPDATE_REFRESH);
+export const listenVisitKeyboard = createSubscriber(keySet.VIEW_LAYOUT, keySet.VISIT_KEYBOARD);
+export const listenPageEnter = createSubscriber(customKeySet.PAGE_ENTER);
+export const listenPageLeave = createSubscriber(customKeySet.PAGE_LEAVE);
+export const listenPageDestory = createSubscriber(customKeySet.PAGE_DESTORY);
 
 /** Listeners that pass the client's events on to the bus: one for each event name, however many handlers it has. */
 const forwarders = new Map<string, Listener>();

@@ -28,7 +28,7 @@ test.for([
   ['null', null],
 ] as const)('no action throws when a page calls it with %s', async ([, nothing]) => {
   const { sdk } = await showPage(load, { userAgent: IN_CLIENT });
-  const failing = Object.entries(sdk).flatMap(([name, action]) => {
+  const failures = Object.entries(sdk).flatMap(([name, action]) => {
     try {
       if (typeof action !== 'function' || name === 'transformCacheUrl') return [];
       (action as (argument: unknown) => unknown)(nothing);
@@ -37,7 +37,7 @@ test.for([
       return [`${name}: ${error}`];
     }
   });
-  expect(failing).toEqual([]);
+  expect(failures).toEqual([]);
 });
 
 const doNothing = () => {};
@@ -107,12 +107,12 @@ test('an action logs an error if neither an app nor a page around this one takes
     expect(consoleError).toHaveBeenLastCalledWith('hybrid is undefined');
   }
   const { sdk } = await showPage(load, { userAgent: IN_CLIENT });
-  const fromElsewhere = {
+  const foreignParent = {
     get h5PluginAction() {
       throw new Error('another origin');
     },
   };
-  vi.stubGlobal('parent', fromElsewhere);
+  vi.stubGlobal('parent', foreignParent);
   sdk.exitH5();
   expect(consoleError).toHaveBeenCalledTimes(3);
 });
@@ -128,13 +128,13 @@ test('on Android, answers come by the callback name in the address, and a sound 
     });
   play('first');
   play('second');
-  const [first = '', second = ''] = frames.map(({ src }) => src.split('__callback__=')[1]);
-  expect([first, second].map(name => name.at(-1))).toEqual(['0', '1']);
-  globals[first]({ code: 200 });
-  globals[second]({ code: 200 });
-  globals[first]({ code: 403 });
+  const [firstName = '', secondName = ''] = frames.map(({ src }) => src.split('__callback__=')[1]);
+  expect([firstName, secondName].map(name => name.at(-1))).toEqual(['0', '1']);
+  globals[firstName]({ code: 200 });
+  globals[secondName]({ code: 200 });
+  globals[firstName]({ code: 403 });
   expect(calls).toEqual(['first plays', 'second plays', 'first is interrupted']);
-  expect([globals[first], typeof globals[second]]).toEqual([undefined, 'function']);
+  expect([globals[firstName], typeof globals[secondName]]).toEqual([undefined, 'function']);
 });
 
 test.for([
@@ -161,14 +161,14 @@ test('in the client, an event calls each listener once, and the last listener to
     addEventListener: (_name: string, listener: () => void) => listeners.add(listener),
     removeEventListener: (_name: string, listener: () => void) => listeners.delete(listener),
   };
-  const [first, second] = [vi.fn(), vi.fn()];
-  sdk.on('RetMax', first);
-  sdk.on('RetMax', second);
+  const [firstListener, secondListener] = [vi.fn(), vi.fn()];
+  sdk.on('RetMax', firstListener);
+  sdk.on('RetMax', secondListener);
   for (const listener of listeners) listener('news');
-  sdk.off('RetMax', first);
+  sdk.off('RetMax', firstListener);
   for (const listener of listeners) listener('more');
-  expect([first.mock.calls, second.mock.calls]).toEqual([[['news']], [['news'], ['more']]]);
-  sdk.off('RetMax', second);
+  expect([firstListener.mock.calls, secondListener.mock.calls]).toEqual([[['news']], [['news'], ['more']]]);
+  sdk.off('RetMax', secondListener);
   expect(listeners.size).toBe(0);
 });
 

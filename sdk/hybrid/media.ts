@@ -2,10 +2,10 @@
 import { page } from '../native/page';
 import { type Data, type Handler, HybridStatus } from '../native/reply';
 import {
+  type ActionRequest,
   actionWithData,
   actionWithOutcomes,
   actionWithReply,
-  type Choice,
   check,
   fixedAction,
   requireData,
@@ -24,7 +24,7 @@ export const stopAudioQel = fixedAction('QelStopPlayAudio');
 type Reply = any;
 
 /** A handler for several replies. `onReply` returns whether more may come; the last one deletes the page global. */
-function repeatedHandler(onReply: (reply: Reply, name?: string) => boolean): Handler {
+function createRepeatedHandler(onReply: (reply: Reply, name?: string) => boolean): Handler {
   let isAwaited = false;
   const handler: Handler = (reply, name) => {
     isAwaited = onReply(reply, name);
@@ -38,7 +38,7 @@ function repeatedHandler(onReply: (reply: Reply, name?: string) => boolean): Han
 /** Plays a sound. `handler` gets each reply: after the codes 1 and 2 others follow, 3 and 4 are the last. */
 export function playAudioQel(data?: Data, handler?: Handler): void {
   let isAwaited = false;
-  const replyHandler = repeatedHandler(reply => {
+  const replyHandler = createRepeatedHandler(reply => {
     console.log('playAudioQel', reply);
     const code = Number.parseInt(reply?.code, 10) || 0;
     if (code < 1 || code > 4) return isAwaited;
@@ -73,7 +73,7 @@ export function playAudio(request: AudioRequest): void {
     [HybridStatus.SUCCESS, success],
     [HybridStatus.INTERRUPT, interrupt],
   ] as const);
-  const replyHandler = repeatedHandler((reply, name) => {
+  const replyHandler = createRepeatedHandler((reply, name) => {
     const isAwaited = followSound(reply?.code, name);
     const handler = handlers.get(reply?.code);
     if (typeof handler === 'function') handler(reply);
@@ -94,16 +94,16 @@ function followSound(code: number | undefined, name = ''): boolean {
     return true;
   }
   if (code === HybridStatus.INTERRUPT && playingNames.length > 0) {
-    const [interrupted] = playingNames.splice(Math.max(playingNames.length - 2, 0), 1);
-    delete page[interrupted!];
+    const [interruptedName] = playingNames.splice(Math.max(playingNames.length - 2, 0), 1);
+    delete page[interruptedName!];
     return true;
   }
   playingNames.length = 0;
   return false;
 }
 
-export function stopAudio(choice?: Partial<Choice>): void {
-  const { data, success, notFound } = choice ?? {};
+export function stopAudio(request?: Partial<ActionRequest>): void {
+  const { data, success, notFound } = request ?? {};
   sendChecked('closeWebAudio', [], data?.srcName ? data : {}, createHybridCallback(success, notFound));
 }
 

@@ -1,13 +1,13 @@
 /** Actions that open and leave pages, windows and classrooms. */
 import { isMobile, UNKNOWN_PRODUCT } from '../native/device';
 import { page } from '../native/page';
-import { parentAction } from '../native/parent-relay';
+import { findParentAction } from '../native/parent-relay';
 import type { Data, Handler } from '../native/reply';
 import {
+  type ActionRequest,
   actionWithData,
   actionWithOutcomes,
   actionWithReply,
-  type Choice,
   check,
   fixedAction,
   requireField,
@@ -26,8 +26,8 @@ export const navigate = actionWithOutcomes<With<'url'>>(
   requireField('url', 'navigate api data.url is  undefined'),
 );
 
-export function openWxApp(choice: Choice<With<'userName' | 'path'>>): void {
-  const { data, success, notFound } = choice ?? {};
+export function openWxApp(request: ActionRequest<With<'userName' | 'path'>>): void {
+  const { data, success, notFound } = request ?? {};
   if (data) data.type ??= 0;
   const requireApp = check(
     fields => fields?.userName && fields.path,
@@ -80,12 +80,12 @@ export const openLiveWindow = actionWithReply<With<'url'>>(
   requireField('url', 'url is required', false),
 );
 
-const REFRESH_ORDERS = 'javascript:void(window.orderListPageRefresh && window.orderListPageRefresh())';
+const REFRESH_ORDERS_SCRIPT = 'javascript:void(window.orderListPageRefresh && window.orderListPageRefresh())';
 /** Opens an order in a window. When that has closed, the app runs the script `evalStr` in this page. */
 export const openOrderWindow = (order: { url: string; evalStr?: string }) =>
   sendChecked('openOrderWindow', [requireField('url', 'openOrderWindow url is not function')], {
     url: order?.url,
-    evalStr: order?.evalStr ?? REFRESH_ORDERS,
+    evalStr: order?.evalStr ?? REFRESH_ORDERS_SCRIPT,
   });
 
 export const openCustomerService = actionWithData('openOnlineService');
@@ -111,7 +111,7 @@ export const ableBack = (handler?: Handler): void =>
 
 /** Sends the actions that leave a page. Unlike all others they reach the client without the page's key. */
 function leave(...steps: [action: string, data?: Data][]): void {
-  const sendAction = isMobile ? hybrid : production === UNKNOWN_PRODUCT ? undefined : parentAction();
+  const sendAction = isMobile ? hybrid : production === UNKNOWN_PRODUCT ? undefined : findParentAction();
   if (!sendAction) reportMissingApp();
   for (const step of steps) sendAction?.(...step);
 }
@@ -128,7 +128,7 @@ export function goBack(options?: { exit?: boolean; noteach?: unknown }): void {
 export const setBackMode = (finishesPage?: unknown): void =>
   leave(['webCacheFinishPage', { finishPage: finishesPage ? 1 : 0 }]);
 
-const roomOpener =
+const createRoomOpener =
   (method: string) =>
   (room: { url: string }): void => {
     const url = room?.url;
@@ -142,7 +142,7 @@ const roomOpener =
  * Enters the live classroom at `url`. On a phone this page navigates there. In the client an older classroom opens, whose
  * page runs the class by itself.
  */
-export const enterLiveRoom = roomOpener('GoClassRoom');
+export const enterLiveRoom = createRoomOpener('GoClassRoom');
 /** Opens the recorded lesson at `url`, in the same way as `enterLiveRoom`. */
-export const enterPlayBackRoom = roomOpener('GoVideoShow');
+export const enterPlayBackRoom = createRoomOpener('GoVideoShow');
 export const enterTest = actionWithData('enterModiTest');

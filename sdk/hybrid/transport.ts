@@ -1,5 +1,5 @@
 import { isMobile, UNKNOWN_PRODUCT } from '../native/device';
-import { frameTransport } from '../native/frame-transport';
+import { createFrameTransport } from '../native/frame-transport';
 import { isLocalOrigin } from '../native/page';
 import { sendToParent } from '../native/parent-relay';
 import { type Handler, HybridStatus, readArguments, type Transport } from '../native/reply';
@@ -13,7 +13,7 @@ export const hybrid: Transport | undefined = chooseTransport();
 function chooseTransport(): Transport | undefined {
   if (isLocalOrigin) console.log('本地环境，createHybrid');
   else if (!isMobile) return production === UNKNOWN_PRODUCT ? undefined : relay;
-  return frameTransport({ nameReply: (_action, id, count) => `__cb__${id}__${count}` });
+  return createFrameTransport({ nameReply: (_action, id, count) => `__cb__${id}__${count}` });
 }
 
 function relay(...[action, ...call]: Parameters<Transport>): void {

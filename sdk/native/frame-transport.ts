@@ -19,22 +19,22 @@ const LOCAL_ACTIONS = '/hybridaction/';
 const isAnswerPage = isLocalOrigin && location.pathname.startsWith(LOCAL_ACTIONS);
 
 /** Sends actions as addresses that a hidden frame loads. No server has them: the app intercepts the request. */
-export function frameTransport({ nameReply, readAnswer }: FrameSettings): Transport {
+export function createFrameTransport({ nameReply, readAnswer }: FrameSettings): Transport {
   const scheme = isLocalOrigin ? LOCAL_ACTIONS : 'pemrahybrid://';
-  let replies = 0;
+  let replyCount = 0;
   return (action, ...args) => {
     if (isAnswerPage) return;
     const [data = {}, handler] = readArguments(...args);
-    const frame = hiddenFrame();
+    const frame = addHiddenFrame();
     let address = `${scheme}${action}?data=${encodeURIComponent(JSON.stringify(data))}`;
     if (handler) {
-      const name = nameReply(action, uniqueId(), replies++);
-      const onReply = awaitReply(name, handler);
-      address += `&__callback__=${name}`;
+      const replyName = nameReply(action, uniqueId(), replyCount++);
+      const onReply = awaitReply(replyName, handler);
+      address += `&__callback__=${replyName}`;
       if (isLocalOrigin) {
         frame.onload = event => {
           // Skipped if the page in the frame has played the app and already called this function.
-          if (page[name] === onReply) onReply(readAnswer ? readAnswer(frame) : event);
+          if (page[replyName] === onReply) onReply(readAnswer ? readAnswer(frame) : event);
         };
       }
     }
@@ -53,7 +53,7 @@ function awaitReply(name: string, handler: Handler): (reply: unknown) => void {
   return onReply;
 }
 
-function hiddenFrame(): HTMLIFrameElement {
+function addHiddenFrame(): HTMLIFrameElement {
   const frame = document.createElement('iframe');
   const attributes = { style: 'display:none;', height: '0px', width: '0px', frameborder: '0' };
   for (const [name, value] of Object.entries(attributes)) frame.setAttribute(name, value);

@@ -9,7 +9,7 @@ import { JSBridage } from './js-bridage';
 export const BridgeBrowserViewState = { Init: 'Init', Loaded: 'Loaded', Destroy: 'Destroy' } as const;
 export type BridgeBrowserViewState = keyof typeof BridgeBrowserViewState;
 
-const BOUNDING_LOG = '[FE_更新BV区域]:';
+const BOUNDING_LABEL = '[FE_更新BV区域]:';
 
 /**
  * A view in the client's window. The constructor asks the client to make it; wait until `status` is `Loaded` before
@@ -22,7 +22,7 @@ export class BridgeBrowserView {
   private state: BridgeBrowserViewState = 'Init';
   private currentBounding: ViewBounding | undefined = { x: 0, y: 0, width: 0, height: 0 };
   private currentUrl: string | undefined = '';
-  private window: { bwId?: number; bwName?: string } = { bwId: -1, bwName: '' };
+  private windowInfo: { bwId?: number; bwName?: string } = { bwId: -1, bwName: '' };
 
   constructor(
     options: ViewRequest,
@@ -36,10 +36,10 @@ export class BridgeBrowserView {
     return this.state;
   }
   get bwId(): number | undefined {
-    return this.window.bwId;
+    return this.windowInfo.bwId;
   }
   get bwName(): string | undefined {
-    return this.window.bwName;
+    return this.windowInfo.bwName;
   }
   /** The view's rectangle. A new value can be read only after the client has answered; the same holds for `url`. */
   get bounding(): ViewBounding | undefined {
@@ -60,12 +60,12 @@ export class BridgeBrowserView {
     const answer = await this.views.createBrowserView(options);
     if (!answer.data) throw new Error(`the view "${options.name}" was not made: ${answer.errMsg}`);
     const { url, name, id, bounding } = answer.data;
-    const { bwId, bwName } = answer.data as typeof this.window;
+    const { bwId, bwName } = answer.data as typeof this.windowInfo;
     this.currentUrl = url;
     this.name = name;
     this.id = id;
     this.currentBounding = bounding;
-    this.window = { bwId, bwName };
+    this.windowInfo = { bwId, bwName };
     this.state = 'Loaded';
     log('[FE_创建BV]:', answer);
   }
@@ -80,19 +80,19 @@ export class BridgeBrowserView {
   /** Moves and resizes the view. Takes whole numbers only: with others it sends nothing and resolves to undefined. */
   async updateBounding(rect: ViewBounding) {
     if (!Object.values(rect).every(Number.isInteger)) {
-      console.log(`${BOUNDING_LOG}${JSON.stringify(rect)}_区域值不符合规范，区域值必须为正整数`);
+      console.log(`${BOUNDING_LABEL}${JSON.stringify(rect)}_区域值不符合规范，区域值必须为正整数`);
       return undefined;
     }
     const answer = await this.views.updateBrowserView({ ...this.identifier, bounding: rect });
     this.currentBounding = rect;
-    return log(BOUNDING_LOG, answer);
+    return log(BOUNDING_LABEL, answer);
   }
 
   /** Opens another page in the view. */
   async updateURL(url: string) {
     const answer = await this.views.updateBrowserView({ ...this.identifier, url });
     this.currentUrl = url;
-    return log(BOUNDING_LOG, answer);
+    return log(BOUNDING_LABEL, answer);
   }
 
   async show() {

@@ -17,13 +17,13 @@ export interface HostPage {
   readonly EV2Client?: HostV2;
 }
 
-const LOG = '[JSBridage]';
+const LOG_PREFIX = '[JSBridage]';
 
 /** Finds the host objects of `page`, by default of the page in which this runs. */
 export function createJSBridage(page: HostPage = globalThis as unknown as HostPage): JSBridageObject {
   // A view of the client lies in a frame too, but is a page of its own: there `parent` is the page itself.
   const isFrame = page.parent !== page;
-  console.log(LOG, '当前执行上下文环境为iframe:', isFrame);
+  console.log(LOG_PREFIX, '当前执行上下文环境为iframe:', isFrame);
   const ownObjects = { apiV1: page.DacetClient, apiV2: page.EV2Client };
   if (!isFrame) return ownObjects;
   try {
@@ -32,7 +32,7 @@ export function createJSBridage(page: HostPage = globalThis as unknown as HostPa
     return { apiV1, apiV2: host && { ...host, invokeEmitOn: createParentEmitRelay(parent) } };
   } catch (error) {
     // The page around this one is from another origin.
-    console.log(LOG, 'JSBridage:', error);
+    console.log(LOG_PREFIX, 'JSBridage:', error);
     return ownObjects;
   }
 }
@@ -43,11 +43,11 @@ type EventBus = HostV2['invokeEmitOn'];
 function createParentEmitRelay(parent: HostPage): EventBus {
   const relay: Pick<EventBus, 'on' | 'emit'> = {
     on(eventName, handler) {
-      console.log(LOG, 'on环境为iframe:', true, ',', eventName);
+      console.log(LOG_PREFIX, 'on环境为iframe:', true, ',', eventName);
       return parent.EV2Client!.invokeEmitOn.on(eventName, handler);
     },
     emit(eventName, data, ...rest) {
-      console.log(LOG, 'emit环境为iframe:', true, ',', data);
+      console.log(LOG_PREFIX, 'emit环境为iframe:', true, ',', data);
       parent.EV2Client!.invokeEmitOn.emit(eventName, data, ...rest);
     },
   };

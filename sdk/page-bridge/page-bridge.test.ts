@@ -23,13 +23,13 @@ test('a frame uses the host objects and the event bus of the page around it', ()
 });
 
 test('a frame that may not access the page around it uses its own host objects', () => {
-  const own = hostWith({});
+  const ownHost = hostWith({});
   const foreignPage = new Proxy({} as HostPage, {
     get() {
       throw new Error('another origin');
     },
   });
-  expect(createJSBridage({ parent: foreignPage, EV2Client: own }).apiV2).toBe(own);
+  expect(createJSBridage({ parent: foreignPage, EV2Client: ownHost }).apiV2).toBe(ownHost);
 });
 
 test("a view's address changes only after the host has answered, and half pixels are never sent", async () => {
@@ -44,8 +44,8 @@ test("a view's address changes only after the host has answered, and half pixels
 });
 
 test('a view that cannot be created logs an error, and causes no unhandled rejection', async () => {
-  const report = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const logError = vi.spyOn(console, 'error').mockImplementation(() => {});
   const { view } = createView({ errNo: 1, errMsg: 'bv name 重复！' });
-  await vi.waitFor(() => expect(String(report.mock.calls[0]?.[1])).toContain('重复'));
+  await vi.waitFor(() => expect(String(logError.mock.calls[0]?.[1])).toContain('重复'));
   expect(view.status).toBe('Init');
 });

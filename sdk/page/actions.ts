@@ -2,8 +2,8 @@
 import { type Data, type Handler, readArguments } from '../native/reply';
 import { createClassNames, type WindowOptions } from './class-names';
 import type { Core } from './core';
-import type { Edition, Shared, WindowButtons, WindowLook } from './edition';
-import { type Answer, judge, type Outcome, outcomeOf } from './result';
+import type { Edition, ShareOptions, WindowButtons, WindowLook } from './edition';
+import { type Answer, judge, type Outcome, promiseOutcome } from './result';
 
 export type WindowConfig = WindowLook &
   WindowButtons & {
@@ -29,18 +29,18 @@ export function createActions(edition: Edition, core: Core) {
   const actionForReply = (action: string) => (handler?: Handler) => call(action, undefined, handler);
 
   /** Opens the page at `pageUrl` in a new window of the app. */
-  const openWindow = actionWithOptions<WindowLook & WindowOptions>('core_openWindow', classNames.ofWindow);
+  const openWindow = actionWithOptions<WindowLook & WindowOptions>('core_openWindow', classNames.addToWindow);
   /** Opens a page that the app knows by its key: `pageKey` is, for example, "qel://course/page/detail?id=3". */
   const openUrl = actionWithOptions<WindowOptions & { pageKey?: string }>(
     'core_openUrl',
-    classNames.ofAddress,
+    classNames.addToAddress,
   );
   /** Goes back. With `backWindow: 1` the page's window closes. */
   const goBack = actionWithOptions<Data & { backWindow?: number }>('core_exit', options => ({
     backWindow: 0,
     ...options,
   }));
-  const share = actionWithOptions<Shared>('core_share');
+  const share = actionWithOptions<ShareOptions>('core_share');
   const login = actionWithOptions('core_login');
   const showDialog = actionWithOptions<Data & { title?: string }>('core_showDialog');
   const getCommonParameters = actionForReply('core_commonData');
@@ -53,10 +53,10 @@ export function createActions(edition: Edition, core: Core) {
     const [{ shareCallBack, dialogCallback = leaveWindow, ...options } = {}, handler] = readArguments(
       ...args,
     );
-    return outcomeOf(handler, settle => {
+    return promiseOutcome(handler, settle => {
       const onReply: Handler = (reply: Answer) => {
         const { data } = reply ?? {};
-        const button = buttonOf(data);
+        const button = pressedButton(data);
         if (!edition.handlesButtons) settle(judge(reply));
         else if (!button) settle(judge(data));
         if (button === 'share') shareCallBack?.(data);
@@ -81,7 +81,9 @@ export function createActions(edition: Edition, core: Core) {
     const [options, handler] = readArguments(...args);
     const canPay = !edition.checksPayment || (jsBridgeInfo.jsBridge_vcnum ?? 0) >= 210;
     if (canPay) return call('core_FIRE', options, handler);
-    return outcomeOf(handler, settle => settle({ isSuccess: false, value: { code: 404, errcode: 404 } }));
+    return promiseOutcome(handler, settle =>
+      settle({ isSuccess: false, value: { code: 404, errcode: 404 } }),
+    );
   }
 
   return {
@@ -119,7 +121,7 @@ export function createActions(edition: Edition, core: Core) {
 }
 
 /** The window's button that was pressed, according to an answer. Undefined if the answer is about something else. */
-function buttonOf(data: Answer['data']): 'share' | 'back' | undefined {
+function pressedButton(data: Answer['data']): 'share' | 'back' | undefined {
   if (typeof data?.result === 'number' && data.result >= 0) return 'share';
   return data?.res ? 'back' : undefined;
 }

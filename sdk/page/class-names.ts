@@ -36,7 +36,7 @@ export function createClassNames(edition: Edition, { jsBridgeInfo, trace }: Core
     return laterNames ?? defaultNames;
   }
 
-  const withNames = ({ businessData, ...options }: WindowOptions, names: Data | undefined): Data => {
+  const addNames = ({ businessData, ...options }: WindowOptions, names: Data | undefined): Data => {
     if (!businessData) return { ...options, businessData: names ?? null };
     const { classType: { ios, android } = {}, ...fields } = businessData;
     const chosenNames = {
@@ -47,7 +47,7 @@ export function createClassNames(edition: Edition, { jsBridgeInfo, trace }: Core
   };
 
   return {
-    ofWindow: (options: WindowOptions) => withNames(options, currentNames()),
-    ofAddress: (options: WindowOptions) => withNames(options, namesAtLoad),
+    addToWindow: (options: WindowOptions) => addNames(options, currentNames()),
+    addToAddress: (options: WindowOptions) => addNames(options, namesAtLoad),
   };
 }

@@ -2,13 +2,13 @@
  * Sends actions to the app around the page: as messages if the app takes them, otherwise as addresses of a hidden
  * frame or, in the client, through the page around this one.
  */
-import { frameTransport } from '../native/frame-transport';
+import { createFrameTransport } from '../native/frame-transport';
 import { isLocalOrigin, page } from '../native/page';
 import { sendToParent } from '../native/parent-relay';
 import { type Data, type Handler, readArguments, type Transport } from '../native/reply';
 import type { Edition } from './edition';
-import { appPostBox, isOldAndroid, readBridgeInfo } from './environment';
-import { type Answer, judge, outcomeOf, type Result } from './result';
+import { findPostBox, isOldAndroid, readBridgeInfo } from './environment';
+import { type Answer, judge, promiseOutcome, type Result } from './result';
 
 /** The page global by which apps answer; copies of this SDK on one page may share it. */
 interface JsBridge {
@@ -27,7 +27,7 @@ export type Core = ReturnType<typeof createCore>;
 
 export function createCore(edition: Edition) {
   const jsBridgeInfo = edition.completeInfo(readBridgeInfo());
-  const isOld = isOldAndroid(jsBridgeInfo);
+  const isOnOldAndroid = isOldAndroid(jsBridgeInfo);
   const trace = (...values: unknown[]) => {
     if (edition.logsSteps) console.log(...values);
   };
@@ -53,7 +53,7 @@ export function createCore(edition: Edition) {
       bridge.callbackPool[key] = handler;
       if (action === WINDOW_CONFIG) bridge.callbackPool[action] = handler;
     }
-    const postBox = appPostBox();
+    const postBox = findPostBox();
     if (postBox) postBox.postMessage(bridge.param(message));
     else iframeHybrid(action, params, wrapHandler(handler));
     return key;
@@ -85,7 +85,7 @@ export function createCore(edition: Edition) {
 
   function postMessageHybrid(action: string, ...args: [params?: Data | Handler, handler?: Handler]) {
     const [params, handler] = readArguments(...args);
-    if (isOld) {
+    if (isOnOldAndroid) {
       iframeHybrid(action, params, wrapHandler(handler));
       return undefined;
     }
@@ -99,7 +99,7 @@ export function createCore(edition: Edition) {
     const isCore = action.startsWith('core_');
     const [params, handler] = readArguments(...args);
     let key: string | undefined;
-    const result = outcomeOf(handler, settle => {
+    const result = promiseOutcome(handler, settle => {
       const onReply = shareRemove(handler, reply =>
         settle(isCore ? judge(reply) : { isSuccess: true, value: reply }),
       );
@@ -139,7 +139,7 @@ function shareRemove(handler: Handler | undefined, wrapper: Handler): Handler {
 function chooseTransport(edition: Edition, trace: (text: string) => void): Transport {
   if (isLocalOrigin) trace('本地环境，createHybrid');
   if (isLocalOrigin || edition.isInApp) {
-    return frameTransport({
+    return createFrameTransport({
       nameReply: (action, id, count) => `__cb__${action}__${id}__${count}`,
       readAnswer: edition.wrapsPlainAnswers ? readServedAnswer : undefined,
     });

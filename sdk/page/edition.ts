@@ -2,10 +2,10 @@
  * Pages were written for two editions of this SDK, and rely on how each of them behaves. All differences are listed
  * here; the rest of the code is shared.
  */
-import { isMobile, productAmong, UNKNOWN_PRODUCT } from '../native/device';
+import { detectProduct, isMobile, UNKNOWN_PRODUCT } from '../native/device';
 import { userAgent } from '../native/page';
 import type { Data } from '../native/reply';
-import { appAround, appPostBox, type BridgeInfo, isOldAndroid, terminalCheck } from './environment';
+import { type BridgeInfo, findApp, findPostBox, isOldAndroid, terminalCheck } from './environment';
 import { MINIMUM_VERSIONS } from './minimum-versions';
 
 export interface Edition {
@@ -59,7 +59,7 @@ export interface Edition {
 
 const withDefaults = (defaults: Data) => (options: Data) => ({ ...defaults, ...options });
 
-const WINDOW = {
+const WINDOW_DEFAULTS = {
   pageUrl: '',
   title: '',
   navBarBgColor: '',
@@ -71,7 +71,7 @@ const WINDOW = {
   showShareBtn: 0,
   allLight: 0,
 };
-const SHARE = {
+const SHARE_DEFAULTS = {
   title: '',
   content: '',
   contentWeibo: '',
@@ -87,8 +87,8 @@ const SHARE = {
 };
 
 /** Options of a window that the apps are known to read; others are sent, too. */
-export type WindowLook = Data & Partial<typeof WINDOW>;
-export type Shared = Data & Partial<typeof SHARE>;
+export type WindowLook = Data & Partial<typeof WINDOW_DEFAULTS>;
+export type ShareOptions = Data & Partial<typeof SHARE_DEFAULTS>;
 /** What the share button shares, and the question before the back button leaves. The app defines the form of both. */
 export type WindowButtons = Partial<
   Record<'shareBtnBgImg' | 'shareData' | 'backShowDialog' | 'dialogData', Data[string]>
@@ -99,7 +99,7 @@ const isInPhoneApp = isMobile && userAgent.toLowerCase().indexOf('_vc') > 0;
 /** Version 0.0.21. */
 export const OLDER: Edition = {
   isInApp: isInPhoneApp,
-  isInClient: productAmong(['velmora', 'qelapp'], isInPhoneApp) !== UNKNOWN_PRODUCT,
+  isInClient: detectProduct(['velmora', 'qelapp'], isInPhoneApp) !== UNKNOWN_PRODUCT,
   logsSteps: true,
   completeInfo: info => (info.jsBridge_isNewJsBridge === '1' ? { ...info, isNewJsBridge: true } : info),
   canUseCommon: (info, version) =>
@@ -115,8 +115,8 @@ export const OLDER: Edition = {
   judgesHybrid: false,
   chainsNativeCallback: false,
   prepare: {
-    core_openWindow: withDefaults(WINDOW),
-    core_share: withDefaults(SHARE),
+    core_openWindow: withDefaults(WINDOW_DEFAULTS),
+    core_share: withDefaults(SHARE_DEFAULTS),
     core_downloader: withDefaults({ url: '', type: 0 }),
     core_copyToClipboard: withDefaults({ content: '', hint: '' }),
     core_showDialog: withDefaults({ title: '' }),
@@ -141,7 +141,7 @@ export const NEWER: Edition = {
   },
   canUseCommon(info, name) {
     const version = info.jsBridge_vcnum ?? 0;
-    if (isOldAndroid(info) || !info.isNewJsBridge || version < 210 || !appPostBox()) return false;
+    if (isOldAndroid(info) || !info.isNewJsBridge || version < 210 || !findPostBox()) return false;
     if (!name) return true;
     const minimum = MINIMUM_VERSIONS.get(String(name));
     return minimum !== undefined && minimum <= version;
@@ -156,7 +156,7 @@ export const NEWER: Edition = {
   chainsNativeCallback: true,
   prepare: {},
   defaultClassNames({ jsBridge_vcnum = 0 }) {
-    const { ios, android } = appAround()?.classNames ?? { ios: 'WebViewController' };
+    const { ios, android } = findApp()?.classNames ?? { ios: 'WebViewController' };
     const needsAndroid = terminalCheck.isAndroid() && jsBridge_vcnum < 230 && android;
     return { className_ios: ios, ...(needsAndroid && { className_android: android }) };
   },

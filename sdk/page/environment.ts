@@ -37,7 +37,7 @@ interface PostBox {
 }
 
 /** The object that takes messages for the app. Undefined if the app takes none. */
-export function appPostBox(): PostBox | undefined {
+export function findPostBox(): PostBox | undefined {
   const { webkit, QELJSBridge } = page as {
     QELJSBridge?: PostBox;
     webkit?: { messageHandlers?: { QELJSBridge?: PostBox } };
@@ -67,10 +67,11 @@ const APPS = {
   isInVrell: { token: 'vrell_vc', plat: 'VRELL', classNames: { ios: 'WebViewController' } },
 } satisfies Record<string, App>;
 
-export const appAround = (): App | undefined => Object.values(APPS).find(({ token }) => isInUserAgent(token));
+/** The app around the page, if it is one of these. */
+export const findApp = (): App | undefined => Object.values(APPS).find(({ token }) => isInUserAgent(token));
 
 function getPlat(): string {
-  const app = appAround();
+  const app = findApp();
   if (app) return app.plat;
   if (isInUserAgent('jsbridge_vc')) return 'commonAPP';
   if (isInUserAgent('v_elmora_vc')) return 'EXE';
@@ -88,7 +89,7 @@ export const terminalCheck = {
     isInUserAgent('elmora') ? 'elmora' : isInUserAgent('elapp') ? 'elapp' : UNKNOWN_PRODUCT,
   getSystem: () => (isAndroid ? 'android' : isIPhone ? 'iphone' : isIPad ? 'ipad' : 'windows'),
   getPlat,
-  isInApp: () => isMobile && (appAround() !== undefined || getPlat() === 'commonAPP'),
+  isInApp: () => isMobile && (findApp() !== undefined || getPlat() === 'commonAPP'),
   isInCommonApp: () => getPlat() === 'commonAPP',
   isInEXEApp: () => getPlat() === 'EXE',
   isInWeixin: () => isInUserAgent('micromessenger'),

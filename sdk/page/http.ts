@@ -33,8 +33,8 @@ export async function http(request: HttpRequest): Promise<HttpResponse> {
   const hasBody = data !== undefined && !/^(get|head)$/i.test(method);
   // `Headers` ignores case. In a plain record, a page's "Content-Type" would be sent beside our "content-type".
   const headers = new Headers(request.headers);
-  const type = isJson ? 'application/json' : typeof data === 'string' && FORM_TYPE;
-  if (hasBody && type && !headers.has('content-type')) headers.set('content-type', type);
+  const contentType = isJson ? 'application/json' : typeof data === 'string' && FORM_TYPE;
+  if (hasBody && contentType && !headers.has('content-type')) headers.set('content-type', contentType);
   const fetchResponse = await fetch(address, {
     method: method.toUpperCase(),
     headers,

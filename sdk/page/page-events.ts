@@ -22,16 +22,16 @@ type NativeCallback = ((message: NativeMessage) => void) & { writable?: false };
 
 export function createPageEvents(edition: Edition, { postMessageHybrid }: Core) {
   page.callbackList ??= {};
-  const lists = page.callbackList as Record<string, Listener[] | undefined>;
+  const listenersByType = page.callbackList as Record<string, Listener[] | undefined>;
 
   function listen(type: string, listener: Listener): void {
-    lists[type] ??= [];
-    lists[type].push(listener);
+    listenersByType[type] ??= [];
+    listenersByType[type].push(listener);
   }
 
   /** Calls the listeners of this type. Returns false if there are none. */
   function trigger(type: string, ...values: unknown[]): false | undefined {
-    const listeners = lists[type];
+    const listeners = listenersByType[type];
     if (!listeners?.length) return false;
     // A listener may remove itself or others while the list is run through.
     for (const listener of [...listeners]) if (listeners.includes(listener)) listener(...values);
@@ -39,7 +39,7 @@ export function createPageEvents(edition: Edition, { postMessageHybrid }: Core) 
   }
 
   function remove(type: string, listener?: Listener): false | undefined {
-    const listeners = lists[type];
+    const listeners = listenersByType[type];
     if (!listeners) return false;
     for (let index = listeners.length - 1; index >= 0; index--)
       if (listeners[index] === listener) listeners.splice(index, 1);
@@ -48,11 +48,11 @@ export function createPageEvents(edition: Edition, { postMessageHybrid }: Core) 
 
   /** Calls `listener` at each event of this type that the app sends, until `remove` of the result is called. */
   function onNativeCallback(type: string, listener: Listener = () => {}) {
-    if (!edition.chainsNativeCallback) extraTypes().push(type);
+    if (!edition.chainsNativeCallback) getExtraTypes().push(type);
     listen(type, listener);
     return { remove: () => void remove(type, listener) };
   }
-  const on = (type: string) => (listener?: Listener) => onNativeCallback(type, listener);
+  const createSubscriber = (type: string) => (listener?: Listener) => onNativeCallback(type, listener);
 
   installNativeCallback(edition, trigger);
   return {
@@ -60,9 +60,9 @@ export function createPageEvents(edition: Edition, { postMessageHybrid }: Core) 
     trigger,
     remove,
     onNativeCallback,
-    onPageEnter: on(ActionType.PageEnter),
-    onPageLeave: on(ActionType.PageLeave),
-    onPageDestroy: on(ActionType.PageDestroy),
+    onPageEnter: createSubscriber(ActionType.PageEnter),
+    onPageLeave: createSubscriber(ActionType.PageLeave),
+    onPageDestroy: createSubscriber(ActionType.PageDestroy),
     onPagePullFresh: (listener?: Listener) => ({
       ...onNativeCallback(ActionType.PagePullFresh, listener),
       /** Tells the app to hide its sign of loading. */
@@ -72,7 +72,7 @@ export function createPageEvents(edition: Edition, { postMessageHybrid }: Core) 
 }
 
 /** Types of events that pages have asked the older edition for, beside those in `ActionType`. */
-function extraTypes(): string[] {
+function getExtraTypes(): string[] {
   page.extroActionTypePool ??= [];
   return page.extroActionTypePool as string[];
 }
@@ -82,10 +82,10 @@ function installNativeCallback(
   trigger: (type: string, data: unknown) => false | undefined,
 ) {
   if (!edition.chainsNativeCallback) {
-    const extras = extraTypes();
+    const extraTypes = getExtraTypes();
     const knownTypes: readonly string[] = Object.values(ActionType);
     const dispatch: NativeCallback = ({ action_type: type, data }) => {
-      if (knownTypes.includes(type) || extras.includes(type)) trigger(type, data);
+      if (knownTypes.includes(type) || extraTypes.includes(type)) trigger(type, data);
       else console.log(`unknown action_type: ${type}`);
     };
     // If a newer copy is on the page, its dispatcher stays in place and calls this one.

@@ -3,36 +3,36 @@ import { IN_CLIENT, ON_ANDROID, showPage, WITH_MESSAGES } from '../../test/suppo
 
 /** What both editions have in common: all but `pageTo`, which differs between them. */
 type Either = Omit<typeof import('../older-page'), 'pageTo'>;
-const older = (): Promise<Either> => import('../older-page');
-const newer = () => import('.');
+const loadOlder = (): Promise<Either> => import('../older-page');
+const loadNewer = () => import('.');
 vi.spyOn(console, 'error').mockImplementation(() => {});
 afterAll(() => void vi.unstubAllGlobals());
 
-const settled = (result: Promise<unknown>) =>
+const readOutcome = (result: Promise<unknown>) =>
   result.then(
     value => ['good', value],
     value => ['bad', value],
   );
 
 const refusal = { callResult: false };
-const key = { __callbackKey__: 'cbk_1' };
+const keyField = { __callbackKey__: 'cbk_1' };
 
 test.for<[answer: object, inOlder: unknown[], inNewer: unknown[]]>([
-  [{ code: 200, data: { a: 1 } }, ['good', { a: 1 }], ['good', { a: 1, ...key }]],
-  [{ code: 200, data: refusal }, ['bad', refusal], ['bad', { ...refusal, ...key }]],
-  [{ errcode: 200, data: refusal }, ['good', refusal], ['bad', { ...refusal, ...key }]],
+  [{ code: 200, data: { a: 1 } }, ['good', { a: 1 }], ['good', { a: 1, ...keyField }]],
+  [{ code: 200, data: refusal }, ['bad', refusal], ['bad', { ...refusal, ...keyField }]],
+  [{ errcode: 200, data: refusal }, ['good', refusal], ['bad', { ...refusal, ...keyField }]],
   [{ code: 200, data: [1] }, ['good', [1]], ['good', [1]]],
-  [{ errcode: 404 }, ['bad', { errcode: 404 }], ['bad', { code: 404, ...key }]],
+  [{ errcode: 404 }, ['bad', { errcode: 404 }], ['bad', { code: 404, ...keyField }]],
   [
     { code: 1, data: { a: 1 } },
     ['good', { code: 1, data: { a: 1 } }],
-    ['good', { code: 1, data: { a: 1 }, ...key }],
+    ['good', { code: 1, data: { a: 1 }, ...keyField }],
   ],
 ])('the answer %j gives %j in older pages and %j in newer ones', async ([answer, ...expected]) => {
-  for (const [index, load] of [older, newer].entries()) {
+  for (const [index, load] of [loadOlder, loadNewer].entries()) {
     const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
     const onAnswer = vi.fn();
-    const outcome = settled(sdk.fetchImg({ a: 1 }, onAnswer));
+    const outcome = readOutcome(sdk.fetchImg({ a: 1 }, onAnswer));
     expect(messages).toEqual([{ action: 'core_fetchImg', param: { a: 1 }, callbackKey: 'cbk_1' }]);
     globals.__jsBridge.callback({ callbackKey: 'cbk_1', ...answer });
     expect(await outcome).toEqual(expected[index]);
@@ -42,8 +42,8 @@ test.for<[answer: object, inOlder: unknown[], inNewer: unknown[]]>([
 
 test('an action without parameters can take just a callback; only older pages pass on a second answer', async () => {
   for (const [load, times] of [
-    [older, 2],
-    [newer, 1],
+    [loadOlder, 2],
+    [loadNewer, 1],
   ] as const) {
     const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
     const onAnswer = vi.fn();
@@ -56,11 +56,11 @@ test('an action without parameters can take just a callback; only older pages pa
 
 test("in the client, older pages read the parent page's reply as an answer, and newer ones as its data", async () => {
   for (const [load, expected] of [
-    [older, ['bad', { code: 404 }]],
-    [newer, ['good', { code: 404 }]],
+    [loadOlder, ['bad', { code: 404 }]],
+    [loadNewer, ['good', { code: 404 }]],
   ] as const) {
     const { sdk, sentActions } = await showPage(load, { userAgent: IN_CLIENT });
-    const outcome = settled(sdk.share({ title: 'a' }));
+    const outcome = readOutcome(sdk.share({ title: 'a' }));
     expect(sentActions[0]?.[0]).toBe('core_share');
     sentActions[0]?.[2]?.({ code: 404 });
     expect(await outcome).toEqual(expected);
@@ -68,23 +68,23 @@ test("in the client, older pages read the parent page's reply as an answer, and 
 });
 
 test('if no page around takes actions, a call throws in the older edition and never ends in the newer one', async () => {
-  const first = await showPage(older, { userAgent: IN_CLIENT, isRelayed: false });
-  expect(() => first.sdk.hybrid('a')).toThrow('h5PluginAction');
-  const { sdk } = await showPage(newer, { userAgent: IN_CLIENT, isRelayed: false });
+  const olderPage = await showPage(loadOlder, { userAgent: IN_CLIENT, isRelayed: false });
+  expect(() => olderPage.sdk.hybrid('a')).toThrow('h5PluginAction');
+  const { sdk } = await showPage(loadNewer, { userAgent: IN_CLIENT, isRelayed: false });
   expect(await Promise.race([sdk.hybrid('a'), Promise.resolve('silence')])).toBe('silence');
 });
 
-const version = (number: string) => WITH_MESSAGES.replace('2.3.4', number);
+const withVersion = (number: string) => WITH_MESSAGES.replace('2.3.4', number);
 test.for([
-  [version('2.3.4'), 'setStorage', true],
-  [version('2.3.3'), 'setStorage', false],
-  [version('2.10.1'), 'setStorage', true],
-  [version('2.3.4'), 'nobody', false],
-  [version('2.1.0'), undefined, true],
+  [withVersion('2.3.4'), 'setStorage', true],
+  [withVersion('2.3.3'), 'setStorage', false],
+  [withVersion('2.10.1'), 'setStorage', true],
+  [withVersion('2.3.4'), 'nobody', false],
+  [withVersion('2.1.0'), undefined, true],
   [WITH_MESSAGES.replace('version/12.0', 'version/4.1'), undefined, false],
   [ON_ANDROID, undefined, false],
 ] as const)('with %s the app is new enough for %s: %s', async ([userAgent, name, expected]) => {
-  const { sdk } = await showPage(newer, { userAgent });
+  const { sdk } = await showPage(loadNewer, { userAgent });
   expect(sdk.canUseCommon(name)).toBe(expected);
 });
 
@@ -94,7 +94,7 @@ test.for<[name: string, answer: object, inOlder: string[], inNewer: string[]]>([
   ['ends, with an answer that has no code', { data: { code: 202 } }, ['complete'], ['error']],
   ['is missing, with an answer that has no data', { code: 404, data: {} }, ['error', 'notFound'], ['error']],
 ])('handlers that are called for a sound that %s', async ([, answer, ...expected]) => {
-  for (const [index, load] of [older, newer].entries()) {
+  for (const [index, load] of [loadOlder, loadNewer].entries()) {
     const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
     const calls: string[] = [];
     const names = ['success', 'complete', 'interrupt', 'error', 'notFound'];
@@ -107,7 +107,7 @@ test.for<[name: string, answer: object, inOlder: string[], inNewer: string[]]>([
 });
 
 test('the share button of a window calls the page each time it is pressed', async () => {
-  for (const load of [older, newer]) {
+  for (const load of [loadOlder, loadNewer]) {
     const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
     const shareCallBack = vi.fn();
     void sdk.windowConfig({ title: 'a', shareCallBack });
@@ -120,21 +120,21 @@ test('the share button of a window calls the page each time it is pressed', asyn
 });
 
 test('in an older page, a confirmed question before leaving closes the window by default', async () => {
-  const { sdk, messages, globals } = await showPage(older, { userAgent: WITH_MESSAGES });
+  const { sdk, messages, globals } = await showPage(loadOlder, { userAgent: WITH_MESSAGES });
   void sdk.windowConfig({});
   globals.__jsBridge.callback({ callbackKey: 'cbk_1', code: 200, data: { res: 1 } });
   expect(messages[1]).toMatchObject({ action: 'core_exit', param: { backWindow: 1 } });
 });
 
 test('openWindow names the native class in which the new window opens', async () => {
-  const first = await showPage(older, { userAgent: WITH_MESSAGES });
-  void first.sdk.openWindow();
-  void first.sdk.openWindow({ businessData: { classType: { ios: 1 }, a: 2 } });
-  const [plain, named] = first.messages.map(({ param }) => param);
-  expect([Object.keys(plain).length, plain.businessData]).toEqual([11, null]);
-  expect(named.businessData).toEqual({ className_ios: 'WebViewController', a: 2 });
+  const olderPage = await showPage(loadOlder, { userAgent: WITH_MESSAGES });
+  void olderPage.sdk.openWindow();
+  void olderPage.sdk.openWindow({ businessData: { classType: { ios: 1 }, a: 2 } });
+  const [plainParam, namedParam] = olderPage.messages.map(({ param }) => param);
+  expect([Object.keys(plainParam).length, plainParam.businessData]).toEqual([11, null]);
+  expect(namedParam.businessData).toEqual({ className_ios: 'WebViewController', a: 2 });
 
-  const { sdk, messages, globals } = await showPage(newer, { userAgent: WITH_MESSAGES });
+  const { sdk, messages, globals } = await showPage(loadNewer, { userAgent: WITH_MESSAGES });
   void sdk.openWindow({ title: 'a' });
   globals.getOpenWindowClassName = () => ({ className_ios: 'Own' });
   void sdk.openWindow({ title: 'b' });
@@ -146,36 +146,36 @@ test('openWindow names the native class in which the new window opens', async ()
 });
 
 test('in the client, commonPay of older pages fails at once, and a callback that throws is called only once', async () => {
-  const { sdk, sentActions } = await showPage(older, { userAgent: IN_CLIENT });
+  const { sdk, sentActions } = await showPage(loadOlder, { userAgent: IN_CLIENT });
   const onAnswer = vi.fn(() => {
     throw new Error('a mistake in the page');
   });
-  expect(await settled(sdk.commonPay({}, onAnswer))).toEqual(['bad', { code: 404, errcode: 404 }]);
+  expect(await readOutcome(sdk.commonPay({}, onAnswer))).toEqual(['bad', { code: 404, errcode: 404 }]);
   expect([sentActions, onAnswer.mock.calls.length]).toEqual([[], 1]);
 });
 
 test('NATIVE_CALLBACK passes unknown events on to other copies, and a listener that removes itself skips no other', async () => {
-  const [earlier, later] = [vi.fn(), vi.fn()];
+  const [earlierCallback, laterCallback] = [vi.fn(), vi.fn()];
   const { sdk, globals } = await showPage(
     () => {
-      vi.stubGlobal('NATIVE_CALLBACK', earlier);
-      return newer();
+      vi.stubGlobal('NATIVE_CALLBACK', earlierCallback);
+      return loadNewer();
     },
     { userAgent: ON_ANDROID },
   );
-  globals.NATIVE_CALLBACK = later;
-  const next = vi.fn();
-  const first = sdk.onPageEnter(() => first.remove());
-  sdk.onPageEnter(next);
+  globals.NATIVE_CALLBACK = laterCallback;
+  const nextListener = vi.fn();
+  const firstListener = sdk.onPageEnter(() => firstListener.remove());
+  sdk.onPageEnter(nextListener);
   globals.NATIVE_CALLBACK({ action_type: 'onPageActive', data: 1 });
   globals.NATIVE_CALLBACK({ action_type: 'other' });
-  expect(next).toHaveBeenCalledExactlyOnceWith(1);
-  for (const callback of [earlier, later])
+  expect(nextListener).toHaveBeenCalledExactlyOnceWith(1);
+  for (const callback of [earlierCallback, laterCallback])
     expect(callback).toHaveBeenCalledExactlyOnceWith({ action_type: 'other' });
 });
 
 test('in a browser requests are sent by the page, and one that fails rejects', async () => {
-  const { sdk } = await showPage(newer, { userAgent: 'Chrome' });
+  const { sdk } = await showPage(loadNewer, { userAgent: 'Chrome' });
   const send = vi.fn(async (url: string, _init: RequestInit) =>
     Response.json({ a: 1 }, { status: url.endsWith('/b') ? 200 : 500 }),
   );
@@ -192,11 +192,11 @@ test('in a browser requests are sent by the page, and one that fails rejects', a
     'https://host/b',
     { method: 'POST', credentials: 'include', body: '{"q":1}' },
   ]);
-  const type = 'application/json;charset=UTF-8';
-  expect(await sdk.pureRequest({ ...request, headers: { 'Content-Type': type } })).toEqual({ a: 1 });
+  const jsonType = 'application/json;charset=UTF-8';
+  expect(await sdk.pureRequest({ ...request, headers: { 'Content-Type': jsonType } })).toEqual({ a: 1 });
   await sdk.pureRequest({ ...request, params: 'q=1' });
   const types = send.mock.calls.map(([, { headers }]) => new Headers(headers).get('content-type'));
-  expect(types).toEqual(['application/json', type, 'application/x-www-form-urlencoded']);
+  expect(types).toEqual(['application/json', jsonType, 'application/x-www-form-urlencoded']);
   await expect(sdk.request({ url: 'https://host/c' }, onAnswer)).rejects.toMatchObject({
     response: { status: 500 },
   });
@@ -205,9 +205,9 @@ test('in a browser requests are sent by the page, and one that fails rejects', a
 
 test('a failure that is passed to a callback causes no unhandled rejection', async () => {
   const onAnswer = vi.fn();
-  const old = await showPage(older, { userAgent: IN_CLIENT });
-  void old.sdk.commonPay({}, onAnswer);
-  const { sdk, messages, globals } = await showPage(newer, { userAgent: WITH_MESSAGES });
+  const olderPage = await showPage(loadOlder, { userAgent: IN_CLIENT });
+  void olderPage.sdk.commonPay({}, onAnswer);
+  const { sdk, messages, globals } = await showPage(loadNewer, { userAgent: WITH_MESSAGES });
   void sdk.windowConfig({}, onAnswer);
   void sdk.request({ url: '/a' }, onAnswer);
   for (const { callbackKey } of messages) globals.__jsBridge.callback({ callbackKey, code: 404 });
@@ -215,7 +215,7 @@ test('a failure that is passed to a callback causes no unhandled rejection', asy
 });
 
 test('requests that the app sends are recorded in __nativeProxyRequests__', async () => {
-  const { sdk, globals } = await showPage(newer, { userAgent: WITH_MESSAGES });
+  const { sdk, globals } = await showPage(loadNewer, { userAgent: WITH_MESSAGES });
   const request = sdk.core_request({ type: 'POST', url: 'https://host/a?b=%20c', params: { d: 1 } });
   globals.__jsBridge.callback({ callbackKey: 'cbk_1', code: 200, data: { errorTips: 'no network' } });
   await request;

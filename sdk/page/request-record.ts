@@ -28,7 +28,7 @@ export interface AppRequest {
 }
 
 const getRecords = () => page.__nativeProxyRequests__ as Record<string, RequestRecord> | undefined;
-const clock = () => {
+const getTime = () => {
   const { timeOrigin } = performance;
   return timeOrigin ? timeOrigin + performance.now() : Date.now();
 };
@@ -36,7 +36,7 @@ const clock = () => {
 /** Records that a request begins. Call the returned function with the answer to record its end. */
 export function recordRequest(key: string | undefined, request: AppRequest): (value: Data) => void {
   const { type = '', url = '', headers, params } = request;
-  const startTime = clock();
+  const startTime = getTime();
   const networkConsole = page.qelNativeProxyNetwork as NetworkConsole | undefined;
   const id = networkConsole?.getUniqueID();
   if (id !== undefined) {
@@ -49,7 +49,7 @@ export function recordRequest(key: string | undefined, request: AppRequest): (va
     recordsAtStart[key] = { ...newRecord, url: type ? url : '', method: type ? method : '', status: 0 };
 
   return value => {
-    const endTime = clock();
+    const endTime = getTime();
     const [address = '', query = ''] = splitOnce(url, '?');
     const facts = {
       url: address,

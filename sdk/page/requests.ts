@@ -25,11 +25,11 @@ export function createRequests(edition: Edition, { call, jsBridgeInfo }: Core) {
   /** Sends a request through the app. Rejects if the app doesn't know the action. */
   function core_request(...args: [options?: AppRequest | Handler, handler?: Handler]) {
     const [options = {}, handler] = readArguments(...args);
-    const prepared = edition.prepare.core_httpRequest?.(options as Data) ?? { ...options };
-    if (!edition.recordsRequests) return call('core_httpRequest', prepared, handler);
-    if (options.headers) prepared.headers = { 'User-Agent': navigator.userAgent, ...options.headers };
-    const result = call('core_httpRequest', prepared, handler);
-    const recordEnd = recordRequest(result._action_callback_key, prepared as AppRequest);
+    const preparedOptions = edition.prepare.core_httpRequest?.(options as Data) ?? { ...options };
+    if (!edition.recordsRequests) return call('core_httpRequest', preparedOptions, handler);
+    if (options.headers) preparedOptions.headers = { 'User-Agent': navigator.userAgent, ...options.headers };
+    const result = call('core_httpRequest', preparedOptions, handler);
+    const recordEnd = recordRequest(result._action_callback_key, preparedOptions as AppRequest);
     result.then(recordEnd, recordEnd);
     return result;
   }
@@ -39,13 +39,13 @@ export function createRequests(edition: Edition, { call, jsBridgeInfo }: Core) {
     return http(edition.recordsRequests ? { ...request, baseURL: baseUrl, withCredentials: true } : request);
   }
 
-  /** Makes a request function. Where the page itself sends the request, `resultOf` turns the response into the result. */
-  const requestAs =
-    <Value>(resultOf: (response: HttpResponse) => Value) =>
+  /** Makes a request function. `readResult` is for requests that the page itself sends. */
+  const createRequestFunction =
+    <Value>(readResult: (response: HttpResponse) => Value) =>
     (options: RequestOptions, handler?: Handler): Promise<Value | Data> => {
       if (isSentByApp()) return core_request(options, handler);
       return send(options).then(response => {
-        const value = resultOf(response);
+        const value = readResult(response);
         handler?.(value);
         return value;
       });
@@ -54,9 +54,11 @@ export function createRequests(edition: Edition, { call, jsBridgeInfo }: Core) {
    * Sends a request to the service, and resolves to the answer. Inside an app the app sends it. Elsewhere the page does
    * so itself, and the answer then has `env: 'web'`, the `status` and the body as `data`.
    */
-  const request = requestAs((response): WebResult => ({ env: 'web', errorTips: '', ...response }));
+  const request = createRequestFunction(
+    (response): WebResult => ({ env: 'web', errorTips: '', ...response }),
+  );
   /** Like `request`, but where the page itself sends the request, it resolves to the response's body alone. */
-  const pureRequest = requestAs<unknown>(({ data }) => data);
+  const pureRequest = createRequestFunction<unknown>(({ data }) => data);
 
   return { core_request, request, pureRequest };
 }

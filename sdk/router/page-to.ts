@@ -1,7 +1,7 @@
 /** Opens a page of the service: in an app in a new window, elsewhere in place of this page. */
 import type { Handler } from '../native/reply';
-import { MAIN_ORIGIN, PAGES } from './settings';
-import { pageKey, pagePath, type Target, type Windows } from './target';
+import { MAIN_ORIGIN, PAGES_PATH } from './settings';
+import { pageKey, pagePath, type Target, type WindowOpeners } from './target';
 
 export interface Destination extends Target {
   origin?: string;
@@ -10,15 +10,15 @@ export interface Destination extends Target {
   url?: string;
 }
 
-interface Surroundings extends Windows {
+interface Surroundings extends WindowOpeners {
   isInApp: boolean;
   /** The app knows the service's pages by their keys, and has the addresses itself. */
   knowsPages: boolean;
 }
 
-const PAGE_KEY = /^qel:\/\/([^/]+)\/page\/([\w-]+)(.*)$/;
+const PAGE_KEY_PATTERN = /^qel:\/\/([^/]+)\/page\/([\w-]+)(.*)$/;
 
-function addressOf({ origin = MAIN_ORIGIN, pathPrefix = PAGES, ...to }: Destination): string {
+function addressOf({ origin = MAIN_ORIGIN, pathPrefix = PAGES_PATH, ...to }: Destination): string {
   return origin + pagePath(to, pathPrefix);
 }
 
@@ -29,14 +29,14 @@ const navigate = (to: Destination): void => {
 export const createPageTo =
   ({ isInApp, knowsPages, core_openWindow, core_openUrl }: Surroundings) =>
   (to: Destination, handler?: Handler, fallback: (to: Destination) => void = navigate) => {
-    const { url, ...others } = to;
-    const key = typeof url === 'string' ? PAGE_KEY.exec(url) : undefined;
-    const target = key ? { ...others, module: key[1], page: key[2], params: key[3] } : to;
+    const { url, ...otherOptions } = to;
+    const match = typeof url === 'string' ? PAGE_KEY_PATTERN.exec(url) : undefined;
+    const target = match ? { ...otherOptions, module: match[1], page: match[2], params: match[3] } : to;
     if (!isInApp) {
       fallback(target);
       return undefined;
     }
-    if (typeof url === 'string' && !key) return core_openWindow({ ...others, pageUrl: url }, handler);
+    if (typeof url === 'string' && !match) return core_openWindow({ ...otherOptions, pageUrl: url }, handler);
     const { module: _module, page: _page, params: _params, ...options } = target;
     return knowsPages
       ? core_openUrl({ ...options, pageKey: pageKey(target) }, handler)

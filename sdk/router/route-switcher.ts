@@ -1,9 +1,9 @@
 /** The router of the older page SDK. Beside opening pages it can fetch the table of the service's routes. */
 import type { Handler } from '../native/reply';
-import { MAIN_HOST, PAGES, PLATFORM, ROUTE_TABLES } from './settings';
-import { pageKey, pagePath, type Target, type Windows } from './target';
+import { MAIN_HOST, PAGES_PATH, PLATFORM, ROUTE_TABLES } from './settings';
+import { pageKey, pagePath, type Target, type WindowOpeners } from './target';
 
-const BETWEEN_FETCHES_MS = 60_000;
+const FETCH_INTERVAL_MS = 60_000;
 /** The table's address changes after this time, so that no cache on the way answers with an older one. */
 const CACHE_TIME_MS = 100_000;
 
@@ -11,7 +11,7 @@ export interface RouteTarget extends Target {
   prefix?: string;
 }
 
-interface Needs extends Windows {
+interface Needs extends WindowOpeners {
   bridge: { jsBridge_vcnum?: number };
   get(url: string): Promise<{ status: number; data: unknown }>;
 }
@@ -38,8 +38,8 @@ export class RouteSwitcher {
   readonly pageTo = (to: RouteTarget, handler?: Handler): Promise<unknown> => {
     if (this.isParsingUrlByOwn) {
       const { module: _module, page: _page, params: _params, prefix: _prefix, ...options } = to;
-      const copy = JSON.parse(JSON.stringify(options));
-      return this.needs.core_openWindow({ pageUrl: this.parsingRoute(to), ...copy }, handler);
+      const optionsCopy = JSON.parse(JSON.stringify(options));
+      return this.needs.core_openWindow({ pageUrl: this.parsingRoute(to), ...optionsCopy }, handler);
     }
     // At a second click many pages pass the same record again, which then has only the key.
     if (to.module) to.pageKey = pageKey(to);
@@ -49,7 +49,7 @@ export class RouteSwitcher {
     return this.needs.core_openUrl(to, handler);
   };
 
-  parsingRoute({ prefix = PAGES, ...to }: RouteTarget): string {
+  parsingRoute({ prefix = PAGES_PATH, ...to }: RouteTarget): string {
     return pagePath(to, prefix);
   }
 
@@ -62,7 +62,7 @@ export class RouteSwitcher {
     const fetchTable = () =>
       this.storeRoutesMap(configUrl).catch(error => console.error('the route table did not come', error));
     void fetchTable();
-    setInterval(fetchTable, BETWEEN_FETCHES_MS);
+    setInterval(fetchTable, FETCH_INTERVAL_MS);
   }
 
   /** Fetches the table of routes and stores it. If that fails, the last table is kept. */

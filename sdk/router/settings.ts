@@ -2,7 +2,7 @@
 /** The host of the service's pages. The build takes it from the environment. */
 const { VITE_ONLINE_HOST = 'https://www.velmora.example' } = import.meta.env;
 export const { host: MAIN_HOST, origin: MAIN_ORIGIN } = new URL(VITE_ONLINE_HOST);
-export const PAGES = '/static/hy/';
+export const PAGES_PATH = '/static/hy/';
 const ROUTES = `${MAIN_ORIGIN}/route`;
 export const ROUTE_TABLES = {
   online: () => `${ROUTES}/online/`,

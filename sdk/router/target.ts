@@ -8,7 +8,7 @@ export interface Target extends Data {
   params?: string;
 }
 
-export interface Windows {
+export interface WindowOpeners {
   core_openWindow(options: Data, handler?: Handler): Promise<unknown>;
   core_openUrl(options: Data, handler?: Handler): Promise<unknown>;
 }

@@ -23,22 +23,22 @@ export class PendingRequest {
   /** Undefined in old web views, which can't cancel a request. */
   private readonly abortController =
     typeof AbortController === 'undefined' ? undefined : new AbortController();
-  private readonly completed: Promise<Outcome>;
-  /** Resolves after `completed`, so that the handlers of `always` run first. */
-  private readonly settled: Promise<Outcome>;
+  private readonly whenCompleted: Promise<Outcome>;
+  /** Resolves after `whenCompleted`, so that the handlers of `always` run first. */
+  private readonly whenSettled: Promise<Outcome>;
 
   constructor(options: RequestOptions) {
-    this.completed = send(options, this.abortController?.signal).catch(error => ({
+    this.whenCompleted = send(options, this.abortController?.signal).catch(error => ({
       isSuccess: false,
       result: error,
     }));
-    this.settled = this.completed.then(outcome => outcome);
+    this.whenSettled = this.whenCompleted.then(outcome => outcome);
   }
 
   /** `fail` is called if there was no answer, or one whose status is no success (2xx). */
   // biome-ignore lint/suspicious/noThenProperty: this is what makes it awaitable
   then(succeed?: Handler, fail?: Handler): this {
-    void this.settled.then(({ isSuccess, result, response }) =>
+    void this.whenSettled.then(({ isSuccess, result, response }) =>
       (isSuccess ? succeed : fail)?.(result, response),
     );
     return this;
@@ -49,7 +49,7 @@ export class PendingRequest {
   }
 
   always(handler: Handler): this {
-    void this.completed.then(({ result, response }) => handler(result, response));
+    void this.whenCompleted.then(({ result, response }) => handler(result, response));
     return this;
   }
 

@@ -28,6 +28,6 @@ test.each([
   ],
   ['', ['others', 'other', 'other', 'others']],
 ])('system, browser and network are read from "%s"', (userAgent, facts) => {
-  const read = [deviceFamily, systemVersion, browserKernel, networkType];
-  expect(read.map(fact => fact(userAgent))).toEqual(facts);
+  const readers = [deviceFamily, systemVersion, browserKernel, networkType];
+  expect(readers.map(readFact => readFact(userAgent))).toEqual(facts);
 });

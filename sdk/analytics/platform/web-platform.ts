@@ -25,8 +25,8 @@ interface LogRequest {
 export class WebPlatform {
   readonly native: NativeLog;
   private readonly store = localStore();
-  private maskingSwitch: Promise<boolean> | undefined;
-  private pageLeft: Promise<true> | undefined;
+  private whenMaskingKnown: Promise<boolean> | undefined;
+  private whenLeft: Promise<true> | undefined;
 
   constructor(readonly channel: NativeChannel) {
     this.native = new NativeLog(channel);
@@ -68,13 +68,13 @@ export class WebPlatform {
 
   /** Resolves when the record has been handed to the app or the browser; whether it arrives is not known. */
   async sendLog({ url, env, data, logH5Flag }: LogRequest): Promise<void> {
-    const withApp = this.native.canLogWithAppFlag && !logH5Flag;
-    statsConsole.log('canLogWithAppFlag: ', withApp);
-    if (withApp) return this.native.send(data);
-    this.maskingSwitch ??= this.requestMaskingSwitch(env);
-    this.pageLeft ??= whenPageLeft();
+    const isSentByApp = this.native.canLogWithAppFlag && !logH5Flag;
+    statsConsole.log('canLogWithAppFlag: ', isSentByApp);
+    if (isSentByApp) return this.native.send(data);
+    this.whenMaskingKnown ??= this.requestMaskingSwitch(env);
+    this.whenLeft ??= whenPageLeft();
     const record = flatten(data);
-    const recordToSend = (await Promise.race([this.maskingSwitch, this.pageLeft]))
+    const recordToSend = (await Promise.race([this.whenMaskingKnown, this.whenLeft]))
       ? recEncode(record)
       : record;
     // An image is fetched from another origin without a preflight request.

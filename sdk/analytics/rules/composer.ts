@@ -1,7 +1,7 @@
 /** Fetches the project's rules, and turns the page's events into the records that the rules describe. */
 import { parseJson } from '../../../src/vocabulary/parse-json';
 import { recordOf } from '../../native/record-of';
-import { appAround } from '../../page/environment';
+import { findApp } from '../../page/environment';
 import { attempt, statsConsole } from '../console';
 import { isAutomatic } from '../page-globals';
 import type { WebPlatform } from '../platform/web-platform';
@@ -120,18 +120,18 @@ export class Composer {
 
   private handleRule({ cds = [], fs = [], ...rule }: Rule, event: PageEvent, trail?: Trail): void {
     const { pool } = this.needs;
-    const page = pool.getCurrentDataPage();
+    const dataPage = pool.getCurrentDataPage();
     const isMet = ({ tar, s, c }: Condition) => {
-      const result = compare(pool.getData(tar, page), s, c);
+      const result = compare(pool.getData(tar, dataPage), s, c);
       statsConsole.log('条件：', JSON.stringify({ tar, s, c }), ', 匹配结果：', result);
       return result;
     };
     if (!cds.every(isMet)) return;
     trail?.next();
-    const mapped = recordOf(fs.map(({ fr, to }) => [to, pool.getData(fr, page)]));
+    const mappedFields = recordOf(fs.map(({ fr, to }) => [to, pool.getData(fr, dataPage)]));
     trail?.next();
     const { ln: name, lnc, act } = rule;
-    this.sendLog({ name, t: event.t, lnc, act, pageUUID: event.pid, gid: trail?.gid, ...mapped });
+    this.sendLog({ name, t: event.t, lnc, act, pageUUID: event.pid, gid: trail?.gid, ...mappedFields });
   }
 
   private sendLog(record: Fields): void {
@@ -144,7 +144,7 @@ export class Composer {
   private applySettings({ conVersion, plat, logUrl }: Fields): void {
     const { config, pool } = this.needs;
     if (conVersion) pool.setGlobal({ conVersion });
-    if (!pool.global.plat) pool.setGlobal({ plat: appAround()?.plat ?? String(plat || DEFAULT_PLAT) });
+    if (!pool.global.plat) pool.setGlobal({ plat: findApp()?.plat ?? String(plat || DEFAULT_PLAT) });
     if (isAutomatic() && config.env !== 'development' && logUrl) config.logUrl = String(logUrl);
   }
 

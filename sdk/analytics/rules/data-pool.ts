@@ -78,7 +78,7 @@ export class DataPoolManager {
 
   /** The value that `target` points at, or an empty text if there is none. */
   getData(target: Target, page = this.getDataPage(target.lb)): unknown {
-    return this.access(this.source(target, page), target.ks) ?? '';
+    return this.access(this.findSource(target, page), target.ks) ?? '';
   }
 
   searchEvents(type?: EventType, element = '', page = this.getCurrentDataPage()): PageEvent[] {
@@ -104,7 +104,7 @@ export class DataPoolManager {
     return steps.reduce((inner, { v }) => (inner as Fields | undefined | null)?.[v], value);
   }
 
-  private source({ ty, et, eid, u }: Target, page?: DataPage): unknown {
+  private findSource({ ty, et, eid, u }: Target, page?: DataPage): unknown {
     if (ty === DataType.Global) return this.global;
     // Without a page, the searches below would look at the current one.
     if (!page) return undefined;

@@ -7,7 +7,7 @@ type EventSource = Pick<Target, 'et' | 'eid'>;
 
 const REQUEST_EVENTS = ['reqStart', 'reqSucc', 'reqFail'] as const;
 
-interface Watched {
+interface WatchedElements {
   /** Elements whose events rules read, be it only in a condition. */
   ids: Set<string>;
   /** Rules by the element that triggers them, in the file's order. */
@@ -22,7 +22,7 @@ function eventsOf({ ty, et, eid, u }: Target): EventSource[] {
 }
 
 export class RuleIndex {
-  private readonly watched = new Map<string, Watched>();
+  private readonly elementsByPage = new Map<string, WatchedElements>();
 
   /** Throws if the file holds no list of rules. A rule that can't be read is skipped. */
   constructor(file: unknown) {
@@ -38,11 +38,11 @@ export class RuleIndex {
   }
 
   rulesOf(route: string, type: EventType): ReadonlyMap<string, Rule[]> {
-    return this.watchedOn(route, type).rules;
+    return this.findElements(route, type).rules;
   }
 
   idsOf(route: string, type: EventType): string[] {
-    return [...this.watchedOn(route, type).ids];
+    return [...this.findElements(route, type).ids];
   }
 
   private add(rule: Rule): void {
@@ -50,18 +50,18 @@ export class RuleIndex {
     const sources = [...cds.map(({ tar }) => tar), ...fs.map(({ fr }) => fr)];
     const events = [{ et, eid } as EventSource].concat(...sources.map(eventsOf));
     for (const route of ps) {
-      const { rules } = this.watchedOn(route, et);
+      const { rules } = this.findElements(route, et);
       rules.set(eid, [...(rules.get(eid) ?? []), rule]);
       for (const event of events) {
-        if (event.et && event.eid) this.watchedOn(route, event.et).ids.add(event.eid);
+        if (event.et && event.eid) this.findElements(route, event.et).ids.add(event.eid);
       }
     }
   }
 
-  private watchedOn(route: string, type: EventType): Watched {
+  private findElements(route: string, type: EventType): WatchedElements {
     const key = `${type} ${route}`;
-    const watched = this.watched.get(key) ?? { ids: new Set(), rules: new Map() };
-    this.watched.set(key, watched);
-    return watched;
+    const elements = this.elementsByPage.get(key) ?? { ids: new Set(), rules: new Map() };
+    this.elementsByPage.set(key, elements);
+    return elements;
   }
 }

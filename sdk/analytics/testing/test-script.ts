@@ -14,9 +14,9 @@ export function handleMessage({ data, origin }: Pick<MessageEvent, 'data' | 'ori
     host => host !== '' && new URL(host).origin === origin,
   );
   if (!isAllowed || !isRecord(data) || !data.loaded) return;
-  const loaded = document.getElementById(SCRIPT_ID);
-  if (loaded) {
-    loaded.remove();
+  const loadedScript = document.getElementById(SCRIPT_ID);
+  if (loadedScript) {
+    loadedScript.remove();
     clearInterval(page.visionTimer);
     return;
   }

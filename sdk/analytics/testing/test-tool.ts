@@ -22,8 +22,8 @@ const ID_LETTERS = 'ABCDEFGHJKMNPQRSTWXYZabcdefhijkmnprstwxyz2345678';
 const RUN_KEY = 'QAtest';
 
 const END_QUESTION = '是否结束此次测试？ \n 若要重新开始测试，请再次点击(摇一摇)五次!';
-const CONNECTED = '设备已与平台连接~';
-const WITHOUT_POINTS = ' \n拉取到的测试点集合为空，请留意!';
+const CONNECTED_TEXT = '设备已与平台连接~';
+const NO_POINTS_TEXT = ' \n拉取到的测试点集合为空，请留意!';
 
 /** Kinds of events: page shown, page hidden, element seen, click, called by the page. */
 export type SegId = 'h5_pso' | 'h5_ph' | 'h5_v' | 'h5_c' | 'h5_t';
@@ -84,7 +84,7 @@ export class QaTestTool {
     this.isActive = true;
     this.gate.init();
     showBadge();
-    if (isRepeated || isEmpty) showMsg(CONNECTED + (isEmpty ? WITHOUT_POINTS : ''));
+    if (isRepeated || isEmpty) showMsg(CONNECTED_TEXT + (isEmpty ? NO_POINTS_TEXT : ''));
   }
 
   endTest(): void {

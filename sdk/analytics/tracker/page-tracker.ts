@@ -41,8 +41,8 @@ export class PageTracker {
   parseUrl(route?: string): void {
     this.route = routeOf(location, this.core.platform.getSystemInfo().family, route);
     statsConsole.log('ROUTE:', this.route);
-    const page = this.core.dataPoolManager.getCurrentDataPage();
-    if (page) page.pid = this.route;
+    const dataPage = this.core.dataPoolManager.getCurrentDataPage();
+    if (dataPage) dataPage.pid = this.route;
   }
 
   /** Records that the page is shown, unless it is shown already. `onHide` does the same when it is hidden. */
