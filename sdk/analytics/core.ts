@@ -55,8 +55,8 @@ export class StatsCore {
     if (!isAutomatic()) this.gate.init();
   }
 
-  track({ name, ...rest }: TrackedEvent): void {
-    this.deliver({ name: name.trim(), ...rest });
+  track({ name, ...otherFields }: TrackedEvent): void {
+    this.deliver({ name: name.trim(), ...otherFields });
   }
 
   stop(): void {

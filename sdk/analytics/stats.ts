@@ -5,7 +5,7 @@ import { isAutomatic, page } from './page-globals';
 import type { NativeChannel } from './platform/native-log';
 import { WebPlatform } from './platform/web-platform';
 import { type Fields, hasValue, isRecord } from './records';
-import { collectorFor, type StatsConfig } from './settings';
+import { collectorUrl, type StatsConfig } from './settings';
 import { handleMessage } from './testing/test-script';
 import { QaTestTool } from './testing/test-tool';
 import { PageTracker } from './tracker/page-tracker';
@@ -165,7 +165,7 @@ export class qelStats {
   private configure(config: StatsConfig): void {
     // Keeps the collector that the project's rules may have named already.
     const publishedLogUrl = isAutomatic() ? this.cfg.logUrl : undefined;
-    const logUrl = config.logUrl || publishedLogUrl || collectorFor(config.env);
+    const logUrl = config.logUrl || publishedLogUrl || collectorUrl(config.env);
     Object.assign(this.cfg, config, { logUrl, logH5Flag: Boolean(config.logH5Flag ?? this.cfg.logH5Flag) });
     const { plat, zpID, ruleDomain = '' } = this.cfg;
     this.sm.dataPoolManager.setGlobal({ plat, zpID, sdkType: 'h5', sdkVersion: VERSION });

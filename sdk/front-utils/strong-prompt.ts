@@ -13,10 +13,11 @@ export class StrongPrompt {
   private count = 0;
   private elements: HTMLElement[] = [];
 
-  constructor(private readonly errorPage: string) {
+  constructor(private readonly errorPageUrl: string) {
     // Undefined where a server renders the page.
     globalThis.addEventListener?.('message', ({ data, origin }) => {
-      if (origin === new URL(errorPage).origin && /^strong_prompt_\d+$/.test(data)) this.handleButton(data);
+      if (origin === new URL(errorPageUrl).origin && /^strong_prompt_\d+$/.test(data))
+        this.handleButton(data);
     });
   }
 
@@ -30,7 +31,7 @@ export class StrongPrompt {
     this.close();
     const frame = document.createElement('iframe');
     frame.id = 'strong_prompt';
-    frame.src = `${this.errorPage}?${query}`;
+    frame.src = `${this.errorPageUrl}?${query}`;
     frame.style.cssText = 'position:fixed;top:0;left:0;width:100%;height:100%;border:0;z-index:9999';
     // Leads back to the page if the error page doesn't load, as without a network.
     const closeButton = document.createElement('button');

@@ -6,6 +6,6 @@ export function wantsCache(search: string): boolean {
 
 export function cacheUrl(url: string): string {
   if (typeof url !== 'string') throw new Error('url must be string');
-  const scheme = url.lastIndexOf('//');
-  return `qelhost://${scheme < 0 ? url : url.slice(scheme + 2)}`;
+  const slashesIndex = url.lastIndexOf('//');
+  return `qelhost://${slashesIndex < 0 ? url : url.slice(slashesIndex + 2)}`;
 }

@@ -4,7 +4,7 @@ import { parseJson } from '../../../src/vocabulary/parse-json';
 import { recordOf } from '../../native/record-of';
 import { type Fields, isRecord } from '../records';
 
-const MOBILE = /^1(3\d|4[579]|5[0-35-9]|66|7[35-8]|8\d|9[189])\d{8}$/;
+const MOBILE_PATTERN = /^1(3\d|4[579]|5[0-35-9]|66|7[35-8]|8\d|9[189])\d{8}$/;
 /** Every page contains this key, so it is no secret: it only makes precomputed tables of digests useless. */
 const HMAC_KEY = 'velmora-mobile';
 
@@ -15,7 +15,7 @@ export const dataMasker = {
    */
   encryptCol(text: string): string {
     const number = text.trim();
-    if (!MOBILE.test(number)) return text;
+    if (!MOBILE_PATTERN.test(number)) return text;
     const digest = md5.hmac(HMAC_KEY, number);
     return [...number].map((_digit, index) => digest.slice(2 * index, 2 * index + 2)).join('_');
   },

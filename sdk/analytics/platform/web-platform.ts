@@ -2,7 +2,7 @@
 import { recordOf } from '../../native/record-of';
 import { attempt, statsConsole } from '../console';
 import { type Fields, isRecord } from '../records';
-import { configurationFile, type StatsEnv } from '../settings';
+import { configurationUrl, type StatsEnv } from '../settings';
 import { within } from '../within';
 import { newClientId } from './client-id';
 import { localStore } from './local-store';
@@ -86,7 +86,7 @@ export class WebPlatform {
    * ones would show the numbers that later ones mask.
    */
   private async requestMaskingSwitch(env?: StatsEnv): Promise<boolean> {
-    const url = configurationFile(this.getStore('ruleDomain') ?? '', 'EncodeSwitch', env);
+    const url = configurationUrl(this.getStore('ruleDomain') ?? '', 'EncodeSwitch', env);
     const request = Promise.resolve(this.request({ url }));
     const pendingAnswer = request.catch(error => console.error('get switch error', error));
     const answer = await within<unknown>(pendingAnswer, MASKING_LIMIT_MS, undefined);

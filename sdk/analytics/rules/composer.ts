@@ -7,7 +7,7 @@ import { isAutomatic } from '../page-globals';
 import type { WebPlatform } from '../platform/web-platform';
 import { ReadyGate } from '../ready-gate';
 import { type ActType, type Fields, isRecord } from '../records';
-import { configurationFile, type StatsConfig } from '../settings';
+import { configurationUrl, type StatsConfig } from '../settings';
 import type { Trail } from '../testing/trail';
 import { compare } from './compare';
 import type { DataPoolManager } from './data-pool';
@@ -50,7 +50,7 @@ export class Composer {
     try {
       configuration = contentOf(
         await platform.request({
-          url: configurationFile(config.ruleDomain ?? '', config.zpID ?? '', config.env),
+          url: configurationUrl(config.ruleDomain ?? '', config.zpID ?? '', config.env),
         }),
       );
     } catch (error) {

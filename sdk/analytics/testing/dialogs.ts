@@ -1,12 +1,12 @@
 /** What a tester sees on the page itself. */
-const BADGE = 'tool-test-status';
+const BADGE_CLASS = 'tool-test-status';
 
 export const showMsg = (text: string): void => alert(text);
 
 export function showBadge(): void {
-  if (document.querySelector(`.${BADGE}`)) return;
+  if (document.querySelector(`.${BADGE_CLASS}`)) return;
   const badge = document.createElement('div');
-  badge.className = BADGE;
+  badge.className = BADGE_CLASS;
   badge.textContent = '测试中...';
   badge.style.cssText =
     'position:fixed;top:8px;right:8px;z-index:2147483647;padding:4px 10px;border-radius:12px;' +
@@ -14,4 +14,4 @@ export function showBadge(): void {
   document.body.append(badge);
 }
 
-export const removeBadge = (): void => document.querySelector(`.${BADGE}`)?.remove();
+export const removeBadge = (): void => document.querySelector(`.${BADGE_CLASS}`)?.remove();

@@ -45,7 +45,7 @@ export class PerfAnalysisManager {
 
   constructor(
     config: Partial<PerfConfig> = {},
-    private readonly logPath = join(APP_USER_LOCAL_DATA_PATH, 'performance_analysis.log'),
+    private readonly logFile = join(APP_USER_LOCAL_DATA_PATH, 'performance_analysis.log'),
   ) {
     this.config = { ...DEFAULT_CONFIG, ...config };
   }
@@ -110,22 +110,22 @@ export class PerfAnalysisManager {
 
   /** Opens the file on the desktop. Returns false when there is none, or when it can't be opened. */
   async openLog(): Promise<boolean> {
-    const { logPath } = this;
-    if (!statSync(logPath, { throwIfNoEntry: false })) {
-      console.warn('Performance analysis log file does not exist:', logPath);
+    const { logFile } = this;
+    if (!statSync(logFile, { throwIfNoEntry: false })) {
+      console.warn('Performance analysis log file does not exist:', logFile);
       return false;
     }
-    const error = await desktop.openPath(logPath);
+    const error = await desktop.openPath(logFile);
     if (error) console.error('Failed to open performance analysis log file:', error);
-    else console.log('Performance analysis log file opened:', logPath);
+    else console.log('Performance analysis log file opened:', logFile);
     return !error;
   }
 
   private openFile(): FileOperation {
-    const size = statSync(this.logPath, { throwIfNoEntry: false })?.size ?? 0;
+    const size = statSync(this.logFile, { throwIfNoEntry: false })?.size ?? 0;
     const isTooLarge = size > this.config.maxFileSize;
     if (isTooLarge) console.log('Old log file removed due to size limit');
-    return new FileOperation(this.logPath, isTooLarge);
+    return new FileOperation(this.logFile, isTooLarge);
   }
 
   private async collect(): Promise<void> {

@@ -85,8 +85,8 @@ export class APMTool {
     this.runSafely(() => {
       const store = readDayTrack();
       const today = asRecord(store[_getToday()]);
-      const merged = { ...asRecord(today[point.point]), ...point };
-      store[_getToday()] = { ...today, [point.point]: merged };
+      const mergedPoint = { ...asRecord(today[point.point]), ...point };
+      store[_getToday()] = { ...today, [point.point]: mergedPoint };
       APM.debug('_logDayTrack', store);
       localData.set(LocalDataKey.DAY_TRACK_STATS_DATA, store);
     });

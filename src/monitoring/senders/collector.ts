@@ -35,17 +35,18 @@ const MAX_CONCURRENCY = 20;
 /** Limits the reports that pile up when the collector never answers. */
 const MAX_WAITING = 10_000;
 /**
- * One until the collector answers, and again after each failure. Node looks up only two names at a time, and some schools'
+ * 1 until the collector answers, and again after each failure. Node looks up only two names at a time, and some schools'
  * name servers never answer for the collector: more reports would keep the class's own requests waiting for minutes.
  */
 let concurrency = 1;
 let activeCount = 0;
-const waitingReports: (() => void)[] = [];
+/** Functions that start the reports which wait for their turn. */
+const waitingStarts: (() => void)[] = [];
 
 function sendNext(): void {
-  while (waitingReports.length > 0 && activeCount < concurrency) {
+  while (waitingStarts.length > 0 && activeCount < concurrency) {
     activeCount++;
-    waitingReports.shift()!();
+    waitingStarts.shift()!();
   }
 }
 
@@ -55,10 +56,10 @@ export async function postReport(
   record: Record<string, unknown>,
   outcome: ReportOutcome,
 ): Promise<void> {
-  if (waitingReports.length >= MAX_WAITING)
+  if (waitingStarts.length >= MAX_WAITING)
     return outcome.onFailure(new Error('too many reports are waiting'));
   await new Promise<void>(start => {
-    waitingReports.push(start);
+    waitingStarts.push(start);
     sendNext();
   });
   try {

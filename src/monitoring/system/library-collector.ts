@@ -160,11 +160,11 @@ export class SYSInfo {
 
 /** Processor, memory and system version, under the names that reports and pages read. */
 export function systemSummary() {
-  const { name, logicCount } = processor();
+  const { name, threadCount } = processor();
   const { total, free } = memoryBytes();
   return {
     'CPU Name': name,
-    'CPU Num': logicCount,
+    'CPU Num': threadCount,
     'Physical Memory': total,
     'Available Physical Memory': free,
     systemVersion: isMac ? `macOS${macSystemVersion()}` : systemModel(type(), release()),

@@ -8,7 +8,7 @@ import { withFallback } from './slow-facts';
 
 export function processor() {
   const processors = cpus();
-  return { name: processors[0]?.model.trim() || 'unknown', logicCount: processors.length };
+  return { name: processors[0]?.model.trim() || 'unknown', threadCount: processors.length };
 }
 
 export const memoryBytes = () => ({ total: totalmem(), free: freemem() });

@@ -136,17 +136,17 @@ export class SystemInfoService {
 }
 
 function processorAndMemoryFacts(): SystemInformation {
-  const { name, logicCount } = processor();
+  const { name, threadCount } = processor();
   const { total, free } = memoryBytes();
   return {
     cpuName: name,
-    cpuLogicNumber: logicCount,
+    cpuLogicNumber: threadCount,
     totalMemory: total,
     usedMemory: total - free,
     freeMemory: free,
     SystemInfo: {
       'CPU Name': name,
-      'CPU Num': logicCount,
+      'CPU Num': threadCount,
       'Physical Memory': total,
       'Available Physical Memory': free,
       systemVersion: systemVersion().inSummary,

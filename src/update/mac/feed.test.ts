@@ -8,16 +8,16 @@ import { feedFolder, isFeedAddress, modifyUpdateConfig } from './feed';
 test('modifyUpdateConfig sets the address in the feed file, and leaves a broken file unchanged', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'feed-'));
   vi.spyOn(fakeShell.application, 'getPath').mockReturnValue(folder);
-  const file = join(folder, 'app-update.yml');
+  const feedPath = join(folder, 'app-update.yml');
   await modifyUpdateConfig('https://h/1');
   for (const [before, after] of [
     ['provider: generic\nurl: https://old\n', 'provider: generic\nurl: https://h/1\n'],
     ['provider: generic\n', 'provider: generic\nurl: https://h/1\n'],
     ['a: [', 'a: ['],
   ] as const) {
-    writeFileSync(file, before);
+    writeFileSync(feedPath, before);
     await modifyUpdateConfig('https://h/1');
-    expect(readFileSync(file, 'utf8')).toBe(after);
+    expect(readFileSync(feedPath, 'utf8')).toBe(after);
   }
   rmSync(folder, { recursive: true });
 });

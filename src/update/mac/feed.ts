@@ -8,10 +8,10 @@ import { AppUpdateLog } from '../../base/log/logger';
 import { application } from '../../shell';
 
 /** Each text can match in one way only, so that no address can keep the client busy with backtracking. */
-const HOST = String.raw`(?:[\w-]\.?)*(?::\d*)?`;
-const BETWEEN = String.raw`(?:\?\??|\??\.\??)?=?&?`;
-const SEGMENT = String.raw`/(?:\.?\??=?&?[\w-](?:${BETWEEN}[\w-])*\??)?`;
-const FEED_ADDRESS = new RegExp(`^https?://${HOST}(?:${SEGMENT})*$`, 'i');
+const HOST_PATTERN = String.raw`(?:[\w-]\.?)*(?::\d*)?`;
+const SEPARATOR_PATTERN = String.raw`(?:\?\??|\??\.\??)?=?&?`;
+const SEGMENT_PATTERN = String.raw`/(?:\.?\??=?&?[\w-](?:${SEPARATOR_PATTERN}[\w-])*\??)?`;
+const FEED_ADDRESS = new RegExp(`^https?://${HOST_PATTERN}(?:${SEGMENT_PATTERN})*$`, 'i');
 
 export const isFeedAddress = (address: string): boolean => FEED_ADDRESS.test(address);
 
@@ -29,11 +29,11 @@ export async function checkForUpdateMac(feed: string): Promise<void> {
 
 /** Writes the address into the updater's file. When that fails, the file stays as it is. */
 export async function modifyUpdateConfig(url: string): Promise<void> {
-  const file = join(application.getPath('resources'), 'app-update.yml');
+  const feedPath = join(application.getPath('resources'), 'app-update.yml');
   try {
     // Its library is large, and needed here alone.
     const { withAddress } = await import('./feed-text');
-    await writeFile(file, withAddress(await readFile(file, 'utf8'), url));
+    await writeFile(feedPath, withAddress(await readFile(feedPath, 'utf8'), url));
   } catch (error) {
     console.error('app-update.yml', error);
   }
