@@ -1,17 +1,17 @@
 import { expect, test } from 'vitest';
 import { clampSize, visiblePart } from './geometry';
 
-const none = { width: 0, height: 0 };
+const NO_LIMIT = { width: 0, height: 0 };
 const WINDOW = { width: 800, height: 600 };
 
 test('clampSize keeps a size within its limits, and within the largest that an engine can take', () => {
   const min = { width: 400, height: 300 };
   expect(clampSize({ width: 1, height: 1e300 }, { min, max: WINDOW })).toEqual({ width: 400, height: 600 });
-  expect(clampSize(WINDOW, { min: { width: 1e12, height: 0 }, max: none })).toEqual({
+  expect(clampSize(WINDOW, { min: { width: 1e12, height: 0 }, max: NO_LIMIT })).toEqual({
     width: 8192,
     height: 600,
   });
-  expect(clampSize({ width: Number.NaN, height: Number.POSITIVE_INFINITY }, { min, max: none })).toEqual({
+  expect(clampSize({ width: Number.NaN, height: Number.POSITIVE_INFINITY }, { min, max: NO_LIMIT })).toEqual({
     width: 0,
     height: 8192,
   });

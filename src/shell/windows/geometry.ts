@@ -51,5 +51,5 @@ export const isInReach = ({ x, y, width, height }: Rectangle, screen: Rectangle)
   y + height / 2 > screen.y &&
   y < screen.y + screen.height;
 
-export const sameRectangle = (a: Rectangle, b: Rectangle): boolean =>
+export const isSameRectangle = (a: Rectangle, b: Rectangle): boolean =>
   a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;

@@ -8,8 +8,8 @@ import { within } from '../tools/time-limit';
 const RECENT_MS = 1000;
 
 export type DialogEvents = {
-  /** The browser shows a dialog of this frame. `inARow` counts those that follow each other without a pause. */
-  opened: [frameId: string, inARow: number];
+  /** The browser shows a dialog of this frame. `dialogsInARow` counts those that follow each other without a pause. */
+  opened: [frameId: string, dialogsInARow: number];
   /** The user wants to close the window; it stays until the shell closes it. */
   'close-wanted': [];
 };
@@ -17,7 +17,7 @@ export type DialogEvents = {
 /** The browser's dialogs over one window, and its question ("beforeunload") before a page is left. */
 export class HostDialogs extends Events<DialogEvents> {
   /** The id of the frame whose dialog is open; "" while there is none. */
-  private askingFrame = '';
+  private askingFrameId = '';
   private isOnScreen = true;
   private dialogsInARow = 0;
   private lastDialogEndedAt = Number.NEGATIVE_INFINITY;
@@ -32,13 +32,13 @@ export class HostDialogs extends Events<DialogEvents> {
     session.on('Page.javascriptDialogOpening', event => inBackground(this.onDialog(event)));
     session.on('Page.javascriptDialogClosed', ({ frameId }) => {
       // A second dialog closes the first one.
-      if (frameId === this.askingFrame) this.askingFrame = '';
+      if (frameId === this.askingFrameId) this.askingFrameId = '';
       this.lastDialogEndedAt = performance.now();
     });
   }
 
   get isOpen(): boolean {
-    return this.askingFrame !== '';
+    return this.askingFrameId !== '';
   }
 
   /** Called when another page gets the window: its first dialog doesn't follow the last one. */
@@ -51,9 +51,9 @@ export class HostDialogs extends Events<DialogEvents> {
    * Notes whether the window is on the screen. Dialogs in another one are ended: nobody could answer them, and all pages
    * that share the process would wait.
    */
-  setOnScreen(on: boolean): void {
-    this.isOnScreen = on;
-    if (!on && this.isOpen) this.end();
+  setOnScreen(isOnScreen: boolean): void {
+    this.isOnScreen = isOnScreen;
+    if (!isOnScreen && this.isOpen) this.end();
   }
 
   /** Notes that a page tries to navigate the whole window, which will be refused. */
@@ -74,7 +74,7 @@ export class HostDialogs extends Events<DialogEvents> {
     if (type !== 'beforeunload') {
       // Without a display nobody could answer, and the page would wait for ever.
       if (this.isHeadless || !hasBrowserHandler) this.answer({ accept: type === 'alert' });
-      else this.dialogOpened(frameId);
+      else this.trackDialog(frameId);
       return;
     }
     // The engine asks in the same way before a navigation and before it closes the window. It asks only once: for the
@@ -87,8 +87,8 @@ export class HostDialogs extends Events<DialogEvents> {
     this.hostPageAskedAt = Number.NEGATIVE_INFINITY;
   }
 
-  private dialogOpened(frameId: string): void {
-    this.askingFrame = frameId;
+  private trackDialog(frameId: string): void {
+    this.askingFrameId = frameId;
     this.dialogsInARow = isRecent(this.lastDialogEndedAt) ? this.dialogsInARow + 1 : 1;
     this.emit('opened', frameId, this.dialogsInARow);
     if (!this.isOnScreen && this.isOpen) this.end();
@@ -100,8 +100,8 @@ export class HostDialogs extends Events<DialogEvents> {
    */
   private async isClosing(): Promise<boolean> {
     // The host page has heard the question before it answers this.
-    const answer = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-    await within(answer, RECENT_MS);
+    const reply = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+    await within(reply, RECENT_MS);
     return isRecent(this.hostPageAskedAt) && !isRecent(this.navigationRefusedAt);
   }
 
@@ -110,11 +110,11 @@ export class HostDialogs extends Events<DialogEvents> {
    * the user's answer could crash the browser.
    */
   endIfGone(isGone: (frameId: string) => boolean): void {
-    if (this.isOpen && isGone(this.askingFrame)) this.end();
+    if (this.isOpen && isGone(this.askingFrameId)) this.end();
   }
 
   end(): void {
-    this.askingFrame = '';
+    this.askingFrameId = '';
     this.answer({ accept: false });
   }
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { messageLimit } from './host-page-parts';
+import { makeMessageLimit } from './host-page-parts';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -9,7 +9,7 @@ test.each([
 ])('a page that sends %i messages a second without end is reported: %s', (rate, isReported) => {
   vi.useFakeTimers();
   const onExceeded = vi.fn();
-  const isTooMuch = messageLimit(onExceeded);
+  const isTooMuch = makeMessageLimit(onExceeded);
   for (let second = 0; second < 60; second++) {
     for (let sent = 0; sent < rate; sent++) isTooMuch(7, 'https://stranger.example');
     // Another page isn't blamed for it.

@@ -6,7 +6,7 @@ interface LockingNavigator extends Navigator {
 }
 
 /** Keeps the keyboard with the page that the student uses. `focusPage` gives it to the window's own page if no frame has it. */
-export function followKeyboard(focusPage: () => void): void {
+export function keepKeyboardWithPage(focusPage: () => void): void {
   let hasKeyboard = false;
   /**
    * Gives the keyboard to the frame that has the focus. The engine may give it to this page instead, as in a window
@@ -39,7 +39,7 @@ export function followKeyboard(focusPage: () => void): void {
  * Returns a function that counts a page's message, and says whether the page has sent too many. `onExceeded` is then called
  * once a second.
  */
-export function messageLimit(onExceeded: (page: number, origin: string) => void) {
+export function makeMessageLimit(onExceeded: (pageId: number, origin: string) => void) {
   /** From a page that sends more, the browser hardly gets to anything else, and all windows wait. */
   const MOST_MESSAGES = 5000;
   /**
@@ -49,37 +49,37 @@ export function messageLimit(onExceeded: (page: number, origin: string) => void)
   const counts = new Map<number, number>();
   let forgottenAt = 0;
 
-  return (page: number, origin: string): boolean => {
-    const elapsed = Math.round(performance.now() - forgottenAt);
-    if (elapsed > 1000) {
-      forgottenAt += elapsed;
+  return (pageId: number, origin: string): boolean => {
+    const elapsedMs = Math.round(performance.now() - forgottenAt);
+    if (elapsedMs > 1000) {
+      forgottenAt += elapsedMs;
       for (const [sender, count] of counts)
-        counts.set(sender, Math.max(0, Math.min(count, MOST_MESSAGES) - elapsed));
+        counts.set(sender, Math.max(0, Math.min(count, MOST_MESSAGES) - elapsedMs));
     }
-    const count = (counts.get(page) ?? 0) + 1;
-    counts.set(page, count);
-    if (count === MOST_MESSAGES) onExceeded(page, origin);
+    const count = (counts.get(pageId) ?? 0) + 1;
+    counts.set(pageId, count);
+    if (count === MOST_MESSAGES) onExceeded(pageId, origin);
     return count >= MOST_MESSAGES;
   };
 }
 
 /** Returns a function that marks the student as typing for so many milliseconds. */
-export function typingMark(typingKey: string, parked: HTMLElement) {
+export function makeTypingMark(typingKey: string, parkedArea: HTMLElement) {
   /** An empty frame, which has its name only while the student is typing. */
   const mark = document.createElement('iframe');
   mark.name = typingKey;
   let timer = 0;
 
-  return function setTyping(time: number): void {
+  return function setTyping(durationMs: number): void {
     window.clearTimeout(timer);
-    if (time > 0) timer = window.setTimeout(setTyping, time, 0);
-    if (time > 0 && !mark.parentElement) parked.append(mark);
-    if (mark.contentWindow) mark.contentWindow.name = time > 0 ? typingKey : '';
+    if (durationMs > 0) timer = window.setTimeout(setTyping, durationMs, 0);
+    if (durationMs > 0 && !mark.parentElement) parkedArea.append(mark);
+    if (mark.contentWindow) mark.contentWindow.name = durationMs > 0 ? typingKey : '';
   };
 }
 
 /** Returns a function that removes the frame of a closed page, which saves its data when it hears "pagehide". */
-export function frameRemover(removal: string, parked: HTMLElement) {
+export function makeFrameRemover(removalMessage: string, parkedArea: HTMLElement) {
   /** How long a page has to save if the browser fires no "pagehide" in it. */
   const TIME_TO_SAVE_MS = 300;
   let firesPagehide: boolean | undefined;
@@ -91,8 +91,8 @@ export function frameRemover(removal: string, parked: HTMLElement) {
     let hasFired = false;
     const frame = document.createElement('iframe');
     // The shell loads pages into new frames without a name.
-    frame.name = removal;
-    parked.append(frame);
+    frame.name = removalMessage;
+    parkedArea.append(frame);
     frame.contentWindow!.addEventListener('pagehide', () => (hasFired = true));
     frame.remove();
     return hasFired;
@@ -103,7 +103,7 @@ export function frameRemover(removal: string, parked: HTMLElement) {
     firesPagehide ??= testPagehide();
     if (firesPagehide) frame.remove();
     else {
-      frame.contentWindow?.postMessage(removal, '*');
+      frame.contentWindow?.postMessage(removalMessage, '*');
       setTimeout(() => frame.remove(), TIME_TO_SAVE_MS);
     }
   };

@@ -9,7 +9,7 @@ import { VISIBILITY_KEY } from '../in-page/visibility';
 import type { FrameCalls } from '../pages/page';
 import { scriptOf } from '../tools/script-of';
 import type { Rectangle } from '../types';
-import { followKeyboard, frameRemover, messageLimit, typingMark } from './host-page-parts';
+import { keepKeyboardWithPage, makeFrameRemover, makeMessageLimit, makeTypingMark } from './host-page-parts';
 
 /** How one page lies in its window. */
 export interface Placement {
@@ -17,22 +17,22 @@ export interface Placement {
   bounds: Rectangle | null;
   /** Higher ones lie above. */
   level: number;
-  visible: boolean;
-  clickThrough: boolean;
-  background: string;
-  zoom: number;
+  isVisible: boolean;
+  isClickThrough: boolean;
+  backgroundColor: string;
+  zoomFactor: number;
 }
 
 /** What the host page reports; sizes in its own units. `screen` is the part of the screen that panels leave free. */
 export type HostNews =
-  | { is: 'changed'; inner: [width: number, height: number]; outer: Rectangle; screen: Rectangle }
+  | { is: 'changed'; innerSize: [width: number, height: number]; outerBounds: Rectangle; screen: Rectangle }
   | { is: 'focus'; on: boolean }
   /** The engine asks whether the window's own page may be left ("beforeunload"). */
   | { is: 'asked' }
   /** `origin` is the sender's origin as the engine states it. */
   | { is: 'last-word'; word: LastWord; origin: string }
   /** The page, or a frame of this origin in it, sends so many messages that all windows wait. */
-  | { is: 'flood'; page: number; origin: string };
+  | { is: 'flood'; pageId: number; origin: string };
 
 /** The engine also says where a screen lies among the others. */
 interface PlacedScreen extends Screen {
@@ -47,15 +47,15 @@ export interface HostCalls extends FrameCalls {
   /** Replaces the frame that stands ready, because it can't be used. */
   renewFrame(): void;
   /** Gives the page the frame that stands ready, and makes the next one ready. */
-  add(page: number): void;
-  place(page: number, placement: Placement): void;
+  add(pageId: number): void;
+  place(pageId: number, placement: Placement): void;
   /** Takes the page out of sight; it lives on. */
-  park(page: number): void;
-  remove(page: number): void;
+  park(pageId: number): void;
+  remove(pageId: number): void;
   /** Asks for the news "changed". */
   report(): void;
   /** Whether the window is one that its user can see. */
-  setSeen(on: boolean): void;
+  setSeen(isSeen: boolean): void;
   setTitle(title: string): void;
   setIcon(url: string): void;
   setBackground(color: string): void;
@@ -66,7 +66,7 @@ export interface HostCalls extends FrameCalls {
 
 export const HOST_GLOBAL = 'shellHost';
 export const HOST_BINDING = 'shellHostNews';
-export const hostBegin = (titleEnd: string): string => `${HOST_GLOBAL}.begin('${titleEnd}')`;
+export const beginScript = (titleEnd: string): string => `${HOST_GLOBAL}.begin('${titleEnd}')`;
 
 /** The page of a window: nothing but frames, one for the window's own page and one for each view over it. */
 export const hostPage = (): string => `<!doctype html>
@@ -82,7 +82,7 @@ iframe { position: absolute; border: 0; color-scheme: light; }
 <body><div id="shown"></div><div id="parked"></div>
 <script>'use strict';
 ${WITHOUT_BROWSER_HABITS}
-${scriptOf(runInHost, CONFIG, followKeyboard, messageLimit, typingMark, frameRemover)}</script>`;
+${scriptOf(runInHost, CONFIG, keepKeyboardWithPage, makeMessageLimit, makeTypingMark, makeFrameRemover)}</script>`;
 
 /**
  * What frames may use. `geolocation` and `midi` are missing: the browser would ask the student in the name of the host page,
@@ -122,40 +122,50 @@ const SANDBOX_ATTRIBUTE = [
   .join(' ');
 
 const CONFIG = {
-  global: HOST_GLOBAL,
-  binding: HOST_BINDING,
+  globalName: HOST_GLOBAL,
+  bindingName: HOST_BINDING,
   allow: ALLOW_ATTRIBUTE,
   sandbox: SANDBOX_ATTRIBUTE,
   visibilityKey: VISIBILITY_KEY,
   topKey: TOP_KEY,
   typingKey: TYPING_KEY,
-  leaveScreen: LEAVE_SCREEN,
-  removal: REMOVAL,
+  leaveMessage: LEAVE_SCREEN,
+  removalMessage: REMOVAL,
 };
 
 function runInHost(
-  { global, binding, allow, sandbox, visibilityKey, topKey, typingKey, leaveScreen, removal }: typeof CONFIG,
-  keepKeyboard: typeof followKeyboard,
-  makeLimit: typeof messageLimit,
-  makeTypingMark: typeof typingMark,
-  makeRemover: typeof frameRemover,
+  {
+    globalName,
+    bindingName,
+    allow,
+    sandbox,
+    visibilityKey,
+    topKey,
+    typingKey,
+    leaveMessage,
+    removalMessage,
+  }: typeof CONFIG,
+  keepKeyboard: typeof keepKeyboardWithPage,
+  makeLimit: typeof makeMessageLimit,
+  makeMark: typeof makeTypingMark,
+  makeRemover: typeof makeFrameRemover,
 ): void {
   const frames = new Map<number, HTMLIFrameElement>();
   let titleEnd = '';
   const shownArea = document.getElementById('shown')!;
   const parkedArea = document.getElementById('parked')!;
   const sendNews = (news: HostNews) =>
-    (window as unknown as Record<string, (text: string) => void>)[binding]!(JSON.stringify(news));
+    (window as unknown as Record<string, (text: string) => void>)[bindingName]!(JSON.stringify(news));
 
   const screenArea = (): Rectangle => {
     const { availLeft: x, availTop: y, availWidth: width, availHeight: height } = screen as PlacedScreen;
     return { x, y, width, height };
   };
-  const sendSize = () =>
+  const sendBounds = () =>
     sendNews({
       is: 'changed',
-      inner: [innerWidth, innerHeight],
-      outer: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
+      innerSize: [innerWidth, innerHeight],
+      outerBounds: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
       screen: screenArea(),
     });
   /** Keys go to the window's own page until its user chooses another one. */
@@ -164,13 +174,13 @@ function runInHost(
   };
 
   const watchWindow = () => {
-    addEventListener('resize', sendSize);
-    addEventListener('visibilitychange', sendSize);
+    addEventListener('resize', sendBounds);
+    addEventListener('visibilitychange', sendBounds);
     let lastPlace = '';
     setInterval(() => {
       // No event tells that a window was moved, or that its screen has changed.
       const place = JSON.stringify([screenX, screenY, screenArea()]);
-      if (place !== lastPlace) sendSize();
+      if (place !== lastPlace) sendBounds();
       lastPlace = place;
     }, 250);
     const sendFocus = () => setTimeout(() => sendNews({ is: 'focus', on: document.hasFocus() }));
@@ -192,10 +202,10 @@ function runInHost(
   };
 
   /** The frame that fills the screen in the browser's own way, as a film in a nested frame does. It hides all others. */
-  const filmFrame = () => document.fullscreenElement as HTMLIFrameElement | null;
+  const findFilmFrame = () => document.fullscreenElement as HTMLIFrameElement | null;
   /** Whether the film hides a frame that should lie above it. Only frames that can be seen have the `tabIndex` 0. */
   const isHiddenByFilm = (frame: HTMLIFrameElement): boolean => {
-    const film = filmFrame();
+    const film = findFilmFrame();
     const { pointerEvents, zIndex } = frame.style;
     const isClickable = frame.parentElement === shownArea && frame.tabIndex === 0 && !pointerEvents;
     return film !== null && isClickable && Number(zIndex) > Number(film.style.zIndex);
@@ -209,18 +219,18 @@ function runInHost(
     );
 
   /** The page whose frame has sent the message, or contains the frame that has. */
-  const pageOf = (source: Window | null): number | undefined => {
+  const pageIdOf = (source: Window | null): number | undefined => {
     let root = source;
     while (root?.parent && root.parent !== window) root = root.parent;
     return [...frames].find(([, frame]) => frame.contentWindow === root)?.[0];
   };
-  const isTooMuch = makeLimit((page, origin) => sendNews({ is: 'flood', page, origin }));
-  const setTyping = makeTypingMark(typingKey, parkedArea);
-  const removeFrame = makeRemover(removal, parkedArea);
+  const isTooMuch = makeLimit((pageId, origin) => sendNews({ is: 'flood', pageId, origin }));
+  const setTyping = makeMark(typingKey, parkedArea);
+  const removeFrame = makeRemover(removalMessage, parkedArea);
 
   addEventListener('message', ({ data, origin, source, ports }) => {
-    const page = pageOf(source as Window | null);
-    if (page !== undefined && isTooMuch(page, origin)) return;
+    const pageId = pageIdOf(source as Window | null);
+    if (pageId !== undefined && isTooMuch(pageId, origin)) return;
     if (data?.[visibilityKey] === null) {
       const askingFrame = [...frames.values()].find(frame => frame.contentWindow === source);
       if (askingFrame) sendVisibility(askingFrame);
@@ -234,7 +244,7 @@ function runInHost(
     }
   });
 
-  const newFrame = () => {
+  const createFrame = () => {
     const frame = document.createElement('iframe');
     frame.allow = allow;
     frame.referrerPolicy = 'no-referrer';
@@ -242,79 +252,79 @@ function runInHost(
     parkedArea.append(frame);
     return frame;
   };
-  let readyFrame = newFrame();
+  let readyFrame = createFrame();
   let releasePicture = () => {};
 
   const calls: HostCalls = {
-    begin(end) {
+    begin(suffix) {
       if (titleEnd) return;
       watchWindow();
-      titleEnd = end;
-      document.title += end;
+      titleEnd = suffix;
+      document.title += suffix;
     },
     renewFrame() {
       readyFrame.remove();
-      readyFrame = newFrame();
+      readyFrame = createFrame();
     },
-    add(page) {
-      frames.set(page, readyFrame);
-      readyFrame = newFrame();
+    add(pageId) {
+      frames.set(pageId, readyFrame);
+      readyFrame = createFrame();
     },
-    place(page, { bounds, level, visible, clickThrough, background, zoom }) {
-      const frame = frames.get(page);
+    place(pageId, { bounds, level, isVisible, isClickThrough, backgroundColor, zoomFactor }) {
+      const frame = frames.get(pageId);
       if (!frame) return;
       const { x, y, width, height } = bounds ?? { x: 0, y: 0, width: innerWidth, height: innerHeight };
       const wasHidden = isHiddenByFilm(frame);
-      const length = (pixels: number) => `${pixels / zoom}px`;
+      const toCssLength = (pixels: number) => `${pixels / zoomFactor}px`;
       Object.assign(frame.style, {
-        left: length(x),
-        top: length(y),
-        width: bounds ? length(width) : `${100 / zoom}%`,
-        height: bounds ? length(height) : `${100 / zoom}%`,
-        zoom: `${zoom}`,
+        left: toCssLength(x),
+        top: toCssLength(y),
+        width: bounds ? toCssLength(width) : `${100 / zoomFactor}%`,
+        height: bounds ? toCssLength(height) : `${100 / zoomFactor}%`,
+        zoom: `${zoomFactor}`,
         zIndex: `${level}`,
         // Stays laid out and at work, unlike a frame that is taken out of the page.
-        opacity: visible ? '' : '0',
-        pointerEvents: clickThrough ? 'none' : '',
-        background,
+        opacity: isVisible ? '' : '0',
+        pointerEvents: isClickThrough ? 'none' : '',
+        background: backgroundColor,
       });
       // The Tab key leads only into pages that can be seen. Courseware is one pixel large until its room shows it.
-      frame.tabIndex = visible && (!bounds || (bounds.width > 1 && bounds.height > 1)) ? 0 : -1;
+      frame.tabIndex = isVisible && (!bounds || (bounds.width > 1 && bounds.height > 1)) ? 0 : -1;
       moveTo(shownArea, frame);
       // `followFullScreen` hears this. The browser itself doesn't take an app's window out of full screen.
-      if (!wasHidden && isHiddenByFilm(frame)) filmFrame()?.contentWindow?.postMessage(leaveScreen, '*');
+      if (!wasHidden && isHiddenByFilm(frame)) findFilmFrame()?.contentWindow?.postMessage(leaveMessage, '*');
       focusPage();
     },
-    park(page) {
-      const frame = frames.get(page);
+    park(pageId) {
+      const frame = frames.get(pageId);
       if (frame) moveTo(parkedArea, frame);
     },
-    remove(page) {
-      const frame = frames.get(page);
-      frames.delete(page);
+    remove(pageId) {
+      const frame = frames.get(pageId);
+      frames.delete(pageId);
       if (frame) removeFrame(frame);
     },
-    focus(page) {
-      frames.get(page)?.contentWindow?.focus();
+    focus(pageId) {
+      frames.get(pageId)?.contentWindow?.focus();
     },
-    refocus(page) {
+    refocus(pageId) {
       // On a busy computer, the frame may have lost the focus while its page came.
       focusPage();
-      const frame = frames.get(page);
+      const frame = frames.get(pageId);
       if (!frame || document.activeElement !== frame) return;
       frame.blur();
       frame.focus();
     },
-    restart(page, url) {
-      const frame = frames.get(page);
+    restart(pageId, url) {
+      const frame = frames.get(pageId);
       if (frame) frame.src = url;
     },
-    post(page, message) {
-      frames.get(page)?.contentWindow?.postMessage(message, '*');
+    post(pageId, message) {
+      frames.get(pageId)?.contentWindow?.postMessage(message, '*');
     },
-    report: sendSize,
-    setSeen(on) {
-      isWindowSeen = on;
+    report: sendBounds,
+    setSeen(isSeen) {
+      isWindowSeen = isSeen;
       for (const frame of frames.values()) sendVisibility(frame);
     },
     setTitle(title) {
@@ -327,11 +337,11 @@ function runInHost(
       releasePicture();
       // While a transition is being prepared, the engine doesn't draw this page again. So it goes on showing the old
       // document of a frame. Documents that stay are still drawn, but get no clicks.
-      const released = new Promise<void>(resolve => (releasePicture = resolve));
+      const whenReleased = new Promise<void>(resolve => (releasePicture = resolve));
       return new Promise(resolve => {
         const { ready } = document.startViewTransition(() => {
           resolve();
-          return released;
+          return whenReleased;
         });
         // Fails when the window is minimised.
         ready.catch(() => {});
@@ -342,5 +352,5 @@ function runInHost(
       document.body.style.background = color;
     },
   };
-  Object.assign(window, { [global]: calls });
+  Object.assign(window, { [globalName]: calls });
 }

@@ -68,7 +68,7 @@ export class HostPool {
   async openHost(): Promise<Host> {
     await this.firstHost;
     const spare = this.spareHosts.pop();
-    await spare?.puttingAway;
+    await spare?.whenPutAway;
     return spare ?? this.openAnother();
   }
 
@@ -122,7 +122,7 @@ export class HostPool {
         await run().catch(async error => {
           if (session.isClosed || error.kind === 'refused') throw error;
           // The host page was just being loaded again, and the script was lost with the old document.
-          await host.ready;
+          await host.whenReady;
           await run();
         });
         return;
@@ -141,7 +141,8 @@ export class HostPool {
     // Some virus scanners end each process that shows pages. The client would run unseen, and keep later starts away.
     host.on('crashed', () => {
       // While one window works, the browser stays: a class may be going on there.
-      if ([...this.hosts].every(({ crashes }) => crashes >= MOST_CRASHES)) this.engine.kill();
+      if ([...this.hosts].every(({ recentCrashCount }) => recentCrashCount >= MOST_CRASHES))
+        this.engine.kill();
     });
     host.on('closed', () => {
       this.hosts.delete(host);

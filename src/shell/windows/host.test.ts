@@ -36,7 +36,7 @@ function fakeWindow(isThereBefore: boolean) {
 test.each([
   ['arrives after the shell', false, ['begin(']],
   ['was there before the shell', true, ['renewFrame(', 'begin(']],
-])('pages get their frames in order in a window whose page %s', async (_name, isThereBefore, first) => {
+])('pages get their frames in order in a window whose page %s', async (_name, isThereBefore, firstCalls) => {
   const { host, calls } = fakeWindow(isThereBefore);
   expect(await Promise.all([7, 8, 9].map(page => host.addFrame(page)))).toEqual([
     'frame 1',
@@ -44,7 +44,7 @@ test.each([
     'frame 3',
   ]);
   await host.call('report');
-  expect(calls).toEqual([...first, 'add(7', 'add(8', 'add(9', 'report(']);
+  expect(calls).toEqual([...firstCalls, 'add(7', 'add(8', 'add(9', 'report(']);
 });
 
 /** An engine window that loads its host page when the test says so; the clock is the test's. */
@@ -52,17 +52,17 @@ function slowWindow(onNavigate: (loaderId: string) => void = () => {}) {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const listeners = new Map<string, Listener>();
-  const loads: string[] = [];
-  let shown = '';
+  const loaderIds: string[] = [];
+  let shownLoaderId = '';
   const show = (loaderId: string) => {
-    shown = loaderId;
+    shownLoaderId = loaderId;
     listeners.get('Page.frameNavigated')!({ frame: { id: 'window', loaderId } });
     listeners.get('Page.frameAttached')!({ frameId: `frame of ${loaderId}`, parentFrameId: 'window' });
     listeners.get('Page.frameNavigated')!({ frame: { id: `frame of ${loaderId}` } });
   };
   const load = () => {
-    const loaderId = `load ${loads.length + 1}`;
-    loads.push(loaderId);
+    const loaderId = `load ${loaderIds.length + 1}`;
+    loaderIds.push(loaderId);
     onNavigate(loaderId);
     return { loaderId };
   };
@@ -72,32 +72,32 @@ function slowWindow(onNavigate: (loaderId: string) => void = () => {}) {
     onClosed: () => {},
     async send(method: string) {
       if (method === 'Page.navigate') return load();
-      return method === 'Page.getFrameTree' ? { frameTree: { frame: { loaderId: shown } } } : {};
+      return method === 'Page.getFrameTree' ? { frameTree: { frame: { loaderId: shownLoaderId } } } : {};
     },
   } as unknown as EngineSession;
   const host = new Host(session, { ...headlessEngine, browser: session });
   load();
-  return { host, loads, show };
+  return { host, loaderIds, show };
 }
 
 test('a host page that arrives only after it was loaded a second time gives no frame to a page', async () => {
-  const { host, loads, show } = slowWindow();
-  const frame = host.addFrame(7);
+  const { host, loaderIds, show } = slowWindow();
+  const frameId = host.addFrame(7);
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(loads).toHaveLength(2);
+  expect(loaderIds).toHaveLength(2);
   show('load 1');
   await vi.advanceTimersByTimeAsync(100);
   show('load 2');
-  expect(await frame).toBe('frame of load 2');
+  expect(await frameId).toBe('frame of load 2');
 });
 
 test('a host page that takes a minute to load is still used in the end', async () => {
-  const { host, loads, show } = slowWindow(loaderId => {
-    setTimeout(() => loads.at(-1) === loaderId && show(loaderId), 60_000);
+  const { host, loaderIds, show } = slowWindow(loaderId => {
+    setTimeout(() => loaderIds.at(-1) === loaderId && show(loaderId), 60_000);
   });
-  const frame = host.addFrame(7);
+  const frameId = host.addFrame(7);
   await vi.advanceTimersByTimeAsync(300_000);
-  expect(await frame).toBe(`frame of ${loads.at(-1)}`);
+  expect(await frameId).toBe(`frame of ${loaderIds.at(-1)}`);
 });
 
 test('a browser is ended if the pages of all its windows crash each time, soon after they were there', async () => {
@@ -110,7 +110,7 @@ test('a browser is ended if the pages of all its windows crash each time, soon a
   });
   for (let crash = 0; crash < 5; crash++) {
     show(`load ${crash}`);
-    await window!.ready;
+    await window!.whenReady;
     window!.crashed();
   }
   expect(kill).not.toHaveBeenCalled();

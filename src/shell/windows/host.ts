@@ -8,7 +8,7 @@ import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
 import { HostDialogs } from './host-dialogs';
-import { HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews, hostBegin } from './host-page';
+import { beginScript, HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews } from './host-page';
 import { NativeWindow } from './native-window';
 
 export type WindowMode = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
@@ -35,14 +35,14 @@ const RECENT_CRASH_MS = 60_000;
 /** The engine's side of one window: its host page and the frames in it. Calls take effect in the order made. */
 export class Host extends Events<HostEvents> implements FrameHost {
   /** Frames without a page. The host page always has one ready, so that a page can be loaded at once. */
-  private readonly newFrames = new AsyncQueue<string>();
+  private readonly newFrameIds = new AsyncQueue<string>();
   /**
    * New frames whose first, empty page has not arrived yet. A frame is used only after that, or the empty page could
    * replace the one that is loaded.
    */
-  private readonly emptyFrames = new Set<string>();
+  private readonly emptyFrameIds = new Set<string>();
   /** The ids of all frames so far. The engine announces a frame again when it has ended the frame's process. */
-  private readonly announcedFrames = new Set<string>();
+  private readonly announcedFrameIds = new Set<string>();
   private hasBegun = false;
   /** How often the host page was loaded, so that results of an earlier load can be ignored. */
   private loadCount = 0;
@@ -50,21 +50,21 @@ export class Host extends Events<HostEvents> implements FrameHost {
    * While the host page is loaded again, the id of that load; empty until the engine has named it. The first load may
    * still arrive before it, but its frames don't count, because they vanish with it.
    */
-  private awaitedLoad: string | undefined;
+  private awaitedLoaderId: string | undefined;
   /** Called when the host page's script has run, or never will. */
   private settleBegun: (error?: Error) => void = () => {};
   /** Settled when the host page is there. */
-  ready: Promise<void>;
+  whenReady: Promise<void>;
   private isGivenUp = false;
   /** How often the host page's process has gone within the last minute. */
-  crashes = 0;
+  recentCrashCount = 0;
 
   /** Settled when `putAway` has hidden the window. Only then can the client's next window use it. */
-  puttingAway: Promise<void> = Promise.resolve();
+  whenPutAway: Promise<void> = Promise.resolve();
   mode: WindowMode = 'normal';
   readonly native: NativeWindow;
   readonly dialogs: HostDialogs;
-  private readonly titleEnd = invisibleNumber();
+  private readonly titleEnd = makeInvisibleNumber();
   /** The engine's number for the window. */
   readonly windowId: Promise<number>;
 
@@ -80,17 +80,17 @@ export class Host extends Events<HostEvents> implements FrameHost {
       .then(({ windowId }) => windowId);
     inBackground(this.windowId);
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
-      if (parentFrameId !== session.target.id || this.awaitedLoad !== undefined) return;
-      if (this.announcedFrames.has(frameId)) return;
-      this.announcedFrames.add(frameId);
-      this.emptyFrames.add(frameId);
+      if (parentFrameId !== session.target.id || this.awaitedLoaderId !== undefined) return;
+      if (this.announcedFrameIds.has(frameId)) return;
+      this.announcedFrameIds.add(frameId);
+      this.emptyFrameIds.add(frameId);
       this.hasBegun = true;
       this.settleBegun();
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       this.documentArrived(frame.loaderId);
       // The frame with a name marks typing. No page is loaded into it.
-      if (this.emptyFrames.delete(frame.id) && !frame.name) this.newFrames.add(frame.id);
+      if (this.emptyFrameIds.delete(frame.id) && !frame.name) this.newFrameIds.add(frame.id);
     });
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== HOST_BINDING) return;
@@ -104,26 +104,26 @@ export class Host extends Events<HostEvents> implements FrameHost {
     });
     session.onClosed(() => this.giveUp());
     // The browser opens each window with the host page in it.
-    this.ready = this.load(true);
-    inBackground(this.ready);
+    this.whenReady = this.load(true);
+    inBackground(this.whenReady);
   }
 
   /** `isUnderway`: the host page is being loaded already. */
-  private async load(isUnderway: boolean, limit = FIRST_LOAD_LIMIT_MS): Promise<void> {
+  private async load(isUnderway: boolean, limitMs = FIRST_LOAD_LIMIT_MS): Promise<void> {
     for (let attempt = 0; ; attempt++) {
-      const begun = new Promise<true>((resolve, reject) => {
+      const whenBegun = new Promise<true>((resolve, reject) => {
         this.settleBegun = error => (error ? reject(error) : resolve(true));
       });
       this.hasBegun = false;
-      this.newFrames.clear();
-      this.awaitedLoad = undefined;
+      this.newFrameIds.clear();
+      this.awaitedLoaderId = undefined;
       this.loadCount += 1;
       if (attempt > 0) inBackground(this.loadAgain());
       else {
         if (!isUnderway) inBackground(this.navigate());
         inBackground(this.prepare());
       }
-      if (await within(begun, limit * 2 ** attempt)) return this.begin();
+      if (await within(whenBegun, limitMs * 2 ** attempt)) return this.begin();
       console.warn('the page of a window did not begin in time, it is loaded again');
     }
   }
@@ -134,15 +134,15 @@ export class Host extends Events<HostEvents> implements FrameHost {
 
   private async loadAgain(): Promise<void> {
     const loadNumber = this.loadCount;
-    this.awaitedLoad = '';
+    this.awaitedLoaderId = '';
     const { loaderId } = await this.navigate();
     if (loadNumber !== this.loadCount) return;
-    this.awaitedLoad = loaderId;
+    this.awaitedLoaderId = loaderId;
     await this.prepare();
   }
 
   private documentArrived(loaderId: string): void {
-    if (loaderId === this.awaitedLoad) this.awaitedLoad = undefined;
+    if (loaderId === this.awaitedLoaderId) this.awaitedLoaderId = undefined;
   }
 
   private async prepare(): Promise<void> {
@@ -156,22 +156,25 @@ export class Host extends Events<HostEvents> implements FrameHost {
     if (loadNumber !== this.loadCount) return;
     this.documentArrived(frameTree.frame.loaderId);
     // The page was there before the shell listened, so its frame was never reported. A new frame is.
-    if (frameTree.childFrames && !this.hasBegun && this.awaitedLoad === undefined) {
+    if (frameTree.childFrames && !this.hasBegun && this.awaitedLoaderId === undefined) {
       await session.send('Runtime.evaluate', { expression: `${HOST_GLOBAL}.renewFrame()` });
     }
   }
 
   private async begin(): Promise<void> {
     // The engine asks before it closes a page ("beforeunload") only if the page has had a user gesture.
-    await this.session.send('Runtime.evaluate', { expression: hostBegin(this.titleEnd), userGesture: true });
+    await this.session.send('Runtime.evaluate', {
+      expression: beginScript(this.titleEnd),
+      userGesture: true,
+    });
     await this.native.find();
   }
 
   /** The engine gives the desktop an icon of 16 pixels, which docks show blurred. */
   async showLargeIcon(url: string): Promise<void> {
     if (!(await this.engine.desktop)) return;
-    await this.ready;
-    const params = { expression: pixelsOf(url, ICON_SIZE), awaitPromise: true, returnByValue: true };
+    await this.whenReady;
+    const params = { expression: pixelsScript(url, ICON_SIZE), awaitPromise: true, returnByValue: true };
     const { result } = await this.session.send('Runtime.evaluate', params);
     await this.native.setIcon(ICON_SIZE, Buffer.from(result.value, 'base64'));
   }
@@ -190,7 +193,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
    */
   putAway(whenFree = Promise.resolve()): void {
     this.dialogs.resetCount();
-    this.puttingAway = whenFree.then(() => this.hide()).catch(() => {});
+    this.whenPutAway = whenFree.then(() => this.hide()).catch(() => {});
   }
 
   private async hide(): Promise<void> {
@@ -203,18 +206,18 @@ export class Host extends Events<HostEvents> implements FrameHost {
 
   /** The host page's process has gone, and all frames with it. */
   crashed(): void {
-    this.crashes += 1;
-    setTimeout(() => (this.crashes -= 1), RECENT_CRASH_MS).unref();
+    this.recentCrashCount += 1;
+    setTimeout(() => (this.recentCrashCount -= 1), RECENT_CRASH_MS).unref();
     const error = new ShellError('crashed', 'the process of the window has gone');
     this.settleBegun(error);
-    this.newFrames.fail(error);
-    this.ready = this.load(false, LOAD_LIMIT_AFTER_CRASH_MS);
-    inBackground(this.ready);
+    this.newFrameIds.fail(error);
+    this.whenReady = this.load(false, LOAD_LIMIT_AFTER_CRASH_MS);
+    inBackground(this.whenReady);
     this.emit('crashed');
   }
 
   async call<K extends keyof HostCalls>(name: K, ...args: Parameters<HostCalls[K]>): Promise<void> {
-    await this.ready;
+    await this.whenReady;
     const expression = `${HOST_GLOBAL}.${name}(${args.map(arg => JSON.stringify(arg)).join()})`;
     const { exceptionDetails } = await this.session.send('Runtime.evaluate', {
       expression,
@@ -229,10 +232,10 @@ export class Host extends Events<HostEvents> implements FrameHost {
   }
 
   /** Returns the id of the new frame. */
-  async addFrame(page: number): Promise<string> {
-    const frame = this.newFrames.next();
-    const addition = this.call('add', page);
-    return Promise.race([frame, addition.then(() => frame)]);
+  async addFrame(pageId: number): Promise<string> {
+    const frameId = this.newFrameIds.next();
+    const addition = this.call('add', pageId);
+    return Promise.race([frameId, addition.then(() => frameId)]);
   }
 
   get isBrowserGone(): boolean {
@@ -241,7 +244,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
 }
 
 /** Runs in the host page and returns the pixels of a picture. The desktop wants blue first, a canvas has red first. */
-const pixelsOf = (url: string, size: number): string => `(async () => {
+const pixelsScript = (url: string, size: number): string => `(async () => {
   const picture = new Image();
   picture.src = ${JSON.stringify(url)};
   await picture.decode();
@@ -259,7 +262,7 @@ let lastNumber = randomInt(2 ** 30, 2 ** 31);
  * A number in invisible letters, by which windows are told apart by their titles: one of two letters without width
  * for each bit.
  */
-function invisibleNumber(): string {
+function makeInvisibleNumber(): string {
   lastNumber += 1;
   return `\u200d${lastNumber.toString(2).replaceAll('0', '\u200b').replaceAll('1', '\u200c')}`;
 }

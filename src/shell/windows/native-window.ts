@@ -3,7 +3,7 @@ import { attempt, hideMinimized, type Pointer, showAgain } from '../desktop/wind
 import type { X11Desktop } from '../engine/x11-desktop';
 import { inBackground } from '../tools/in-background';
 
-const ATTEMPTS = 100;
+const MAX_CHECKS = 100;
 
 /**
  * A window of the operating system, changed without the engine. Where the system offers no access to it, calls do
@@ -34,14 +34,14 @@ export class NativeWindow {
 
   private async search(): Promise<void> {
     this.desktop = await this.desktopOpening;
-    for (let attempt = 0; this.desktop && !this.handle && attempt < ATTEMPTS; attempt++) {
+    for (let count = 0; this.desktop && !this.handle && count < MAX_CHECKS; count++) {
       this.handle = await this.desktop.findWindow(this.titleEnd);
       if (!this.handle) await delay(10);
     }
   }
 
-  async setFrame(on: boolean): Promise<void> {
-    if (await this.whenFound) await this.desktop?.setFrame(this.handle, on);
+  async setFrame(hasFrame: boolean): Promise<void> {
+    if (await this.whenFound) await this.desktop?.setFrame(this.handle, hasFrame);
   }
 
   async setIcon(size: number, pixels: Buffer): Promise<void> {
@@ -53,16 +53,16 @@ export class NativeWindow {
   }
 
   /** False where a window cannot be hidden. */
-  async setShown(on: boolean): Promise<boolean> {
-    if (on && this.hiddenWindow) {
+  async setShown(isShown: boolean): Promise<boolean> {
+    if (isShown && this.hiddenWindow) {
       attempt(() => showAgain(this.hiddenWindow));
       this.hiddenWindow = null;
     }
     if (!(await this.whenFound)) return false;
-    if (on === this.isShown) return true;
-    this.isShown = on;
-    this.desktop?.setShown(this.handle, on);
-    if (!on) return true;
+    if (isShown === this.isShown) return true;
+    this.isShown = isShown;
+    this.desktop?.setShown(this.handle, isShown);
+    if (!isShown) return true;
     await this.waitUntilVisible();
     // A window manager forgets what it knew of a hidden window.
     if (this.skipsTaskbar) await this.desktop?.setSkipTaskbar(this.handle, true);
@@ -83,14 +83,14 @@ export class NativeWindow {
    * browser's requests may arrive before ours.
    */
   private async waitUntilVisible(): Promise<void> {
-    for (let attempt = 0; attempt < ATTEMPTS && (await this.desktop?.isAppearing(this.handle)); attempt++) {
+    for (let count = 0; count < MAX_CHECKS && (await this.desktop?.isAppearing(this.handle)); count++) {
       await delay(10);
     }
   }
 
-  async setSkipTaskbar(on: boolean): Promise<void> {
-    if (on === this.skipsTaskbar) return;
-    this.skipsTaskbar = on;
-    if (await this.whenFound) await this.desktop?.setSkipTaskbar(this.handle, on);
+  async setSkipTaskbar(skipsTaskbar: boolean): Promise<void> {
+    if (skipsTaskbar === this.skipsTaskbar) return;
+    this.skipsTaskbar = skipsTaskbar;
+    if (await this.whenFound) await this.desktop?.setSkipTaskbar(this.handle, skipsTaskbar);
   }
 }

@@ -25,9 +25,9 @@ async function cut(png: string, area: Rectangle, type: string, quality?: number)
 class EnginePicture implements Picture {
   constructor(
     private readonly png: string,
-    private readonly window: Size,
+    private readonly windowSize: Size,
     private readonly area: Rectangle,
-    private readonly host: EngineSession,
+    private readonly hostSession: EngineSession,
   ) {}
 
   get size(): Size {
@@ -35,8 +35,8 @@ class EnginePicture implements Picture {
   }
 
   async toPNG(): Promise<Uint8Array> {
-    const { window, area } = this;
-    const isWhole = area.width === window.width && area.height === window.height;
+    const { windowSize, area } = this;
+    const isWhole = area.width === windowSize.width && area.height === windowSize.height;
     return isWhole ? Buffer.from(this.png, 'base64') : this.cut('image/png');
   }
 
@@ -46,7 +46,7 @@ class EnginePicture implements Picture {
 
   private async cut(...format: [type: string, quality?: number]): Promise<Uint8Array> {
     const expression = scriptOf(cut, this.png, this.area, ...format);
-    const { result } = await this.host.send('Runtime.evaluate', {
+    const { result } = await this.hostSession.send('Runtime.evaluate', {
       expression,
       awaitPromise: true,
       returnByValue: true,
@@ -61,15 +61,16 @@ class EnginePicture implements Picture {
  */
 export async function takePicture(
   host: Host,
-  window: Size,
-  area = { x: 0, y: 0, ...window },
+  windowSize: Size,
+  area = { x: 0, y: 0, ...windowSize },
 ): Promise<Picture> {
-  // The views above the page can't be seen until the picture has come: a larger one comes sooner.
+  // The views above the page are hidden until the picture has come. A less compressed picture comes sooner.
   const take = () => host.session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true });
-  const first = take();
+  const firstCapture = take();
   // The picture of a window on the screen is only late. A second capture would take a slow computer even longer.
-  const next = () => (host.mode === 'minimized' ? take() : first);
-  const picture = (await within(first, FIRST_PICTURE_LIMIT_MS)) ?? (await within(next(), PICTURE_LIMIT_MS));
+  const nextCapture = () => (host.mode === 'minimized' ? take() : firstCapture);
+  const picture =
+    (await within(firstCapture, FIRST_PICTURE_LIMIT_MS)) ?? (await within(nextCapture(), PICTURE_LIMIT_MS));
   if (!picture) throw new ShellError('refused', 'the window is drawn no more');
-  return new EnginePicture(picture.data, window, area, host.session);
+  return new EnginePicture(picture.data, windowSize, area, host.session);
 }

@@ -18,7 +18,7 @@ export class PreventableEnd implements CloseEvent, QuitEvent {
     this.work.push(work);
   };
 
-  async whenWorkDone(limit: number): Promise<void> {
-    await within(Promise.allSettled(this.work), limit);
+  async whenWorkDone(limitMs: number): Promise<void> {
+    await within(Promise.allSettled(this.work), limitMs);
   }
 }

@@ -32,12 +32,12 @@ export class Seating {
   }
 
   /** A frame that could not be made is forgotten, so the next use tries again. */
-  private keepSeat(page: ShellPage, seat: Promise<Seat>): Promise<Seat> {
-    this.seats.set(page, seat);
-    seat.catch(() => {
-      if (this.seats.get(page) === seat) this.seats.delete(page);
+  private keepSeat(page: ShellPage, pendingSeat: Promise<Seat>): Promise<Seat> {
+    this.seats.set(page, pendingSeat);
+    pendingSeat.catch(() => {
+      if (this.seats.get(page) === pendingSeat) this.seats.delete(page);
     });
-    return seat;
+    return pendingSeat;
   }
 
   /** A frame cannot leave its window: in another one the page starts again. */
@@ -53,9 +53,9 @@ export class Seating {
     const [seat, host] = await Promise.all([previousSeat?.catch(() => undefined), nextHost]);
     if (seat?.host === host) return seat;
     if (seat) inBackground(this.leave(page, seat));
-    const next = await this.makeSeat(page, nextHost);
+    const nextSeat = await this.makeSeat(page, nextHost);
     page.moved();
-    return next;
+    return nextSeat;
   }
 
   private async makeSeat(page: ShellPage, nextHost: Promise<Host>): Promise<Seat> {
@@ -72,7 +72,7 @@ export class Seating {
       host.session.onClosed(onHostClosed),
       host.on('news', news => {
         if (news.is === 'last-word') page.port.receiveLastWord(news.word, news.origin, frameId);
-        if (news.is === 'flood' && news.page === page.id) page.endFlood(news.origin);
+        if (news.is === 'flood' && news.pageId === page.id) page.endFlood(news.origin);
       }),
     ];
     page.once('destroyed', () => {
@@ -98,14 +98,14 @@ export class Seating {
 
   /** Takes the page out of sight; it lives on. */
   park(page: ShellPage): void {
-    const seat = this.seats.get(page);
-    if (seat) inBackground(seat.then(({ host }) => host.call('park', page.id)));
+    const pendingSeat = this.seats.get(page);
+    if (pendingSeat) inBackground(pendingSeat.then(({ host }) => host.call('park', page.id)));
   }
 
   remove(page: ShellPage): void {
-    const seat = this.seats.get(page);
+    const pendingSeat = this.seats.get(page);
     this.seats.delete(page);
-    if (seat) inBackground(seat.then(place => this.leave(page, place)));
+    if (pendingSeat) inBackground(pendingSeat.then(seat => this.leave(page, seat)));
   }
 
   private async leave(page: ShellPage, { host, frameId }: Seat): Promise<void> {
@@ -115,12 +115,12 @@ export class Seating {
 
   /** Forgets the seats in a window whose process has gone, and returns their pages. */
   async clear(host: Host): Promise<ShellPage[]> {
-    const lost: ShellPage[] = [];
-    for (const [page, seat] of [...this.seats]) {
+    const lostPages: ShellPage[] = [];
+    for (const [page, pendingSeat] of [...this.seats]) {
       // A seat that was being made fails by itself.
-      const place = await seat.catch(() => null);
-      if (place?.host === host && this.forget(page, place.frameId)) lost.push(page);
+      const seat = await pendingSeat.catch(() => null);
+      if (seat?.host === host && this.forget(page, seat.frameId)) lostPages.push(page);
     }
-    return lost;
+    return lostPages;
   }
 }

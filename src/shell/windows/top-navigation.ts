@@ -29,7 +29,7 @@ export class TopNavigation {
   /** When a stranger's frame last led a page back to the service without a click. */
   private ledBackAt = Number.NEGATIVE_INFINITY;
   /** Where pages have last navigated the top window to. */
-  private readonly ledTo = new WeakMap<ShellPage, string>();
+  private readonly lastAddresses = new WeakMap<ShellPage, string>();
 
   constructor(private readonly owner: TopNavigationOwner) {}
 
@@ -41,8 +41,8 @@ export class TopNavigation {
     const frame = owner.findRequester(frameId, session)?.frame;
     if (!page || !rootId || !frame) return;
     // A stranger's page answers for all frames in it.
-    const pages = pagesOf(frame);
-    const isTrusted = pages
+    const pageUrls = pagesOf(frame);
+    const isTrusted = pageUrls
       .slice(0, -1)
       .every(address => owner.isOfService({ url: addressMap.fromEngine(address), kind: 'view' }));
     const isAllowed =
@@ -50,8 +50,9 @@ export class TopNavigation {
         ? this.mayNavigateItself(page, session, url)
         : isTrusted || this.mayNavigateOuterPage(session, url, rootId);
     if (!(await isAllowed)) return;
-    const by = pages.find(address => !owner.isOwnPage(addressMap.fromEngine(address))) ?? pages[0] ?? '';
-    const forget = owner.frames.noteNavigation(rootId, { by, to: url, form });
+    const navigatorUrl =
+      pageUrls.find(address => !owner.isOwnPage(addressMap.fromEngine(address))) ?? pageUrls[0] ?? '';
+    const forget = owner.frames.noteNavigation(rootId, { by: navigatorUrl, to: url, form });
     await page.leadTo(url).finally(forget);
   }
 
@@ -61,8 +62,8 @@ export class TopNavigation {
    */
   private async mayNavigateItself(page: ShellPage, session: EngineSession, url: string): Promise<boolean> {
     const [from, to] = [page.url, addressMap.fromEngine(url)].map(address => address.replace(/[?#].*/s, ''));
-    const isRepeated = from === to && this.ledTo.get(page) === url;
-    this.ledTo.set(page, url);
+    const isRepeated = from === to && this.lastAddresses.get(page) === url;
+    this.lastAddresses.set(page, url);
     return (
       !isRepeated ||
       (await isTrueInPage(session, `${WAS_JUST_CLICKED} || performance.now() > ${ARRIVING_MS}`))
@@ -76,10 +77,10 @@ export class TopNavigation {
    */
   private async mayNavigateOuterPage(session: EngineSession, url: string, rootId: string): Promise<boolean> {
     const { owner } = this;
-    const to = addressMap.fromEngine(url);
-    if (!/^https?:/.test(to) || owner.isCourseware(to)) return false;
+    const targetUrl = addressMap.fromEngine(url);
+    if (!/^https?:/.test(targetUrl) || owner.isCourseware(targetUrl)) return false;
     if (await isTrueInPage(session, WAS_CLICKED)) return true;
-    const leadsBack = owner.isOwnPage(to) || owner.frames.hasShown(rootId, new URL(url).origin);
+    const leadsBack = owner.isOwnPage(targetUrl) || owner.frames.hasShown(rootId, new URL(url).origin);
     // Otherwise the frame could load the home page again and again.
     if (!leadsBack || performance.now() - this.ledBackAt < LED_BACK_PAUSE_MS) return false;
     this.ledBackAt = performance.now();

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
-import { resized, ShellView } from './view';
+import { resizeBounds, ShellView } from './view';
 
 const before = { width: 1000, height: 500 };
 const after = { width: 1200, height: 400 };
-const view = { x: 100, y: 50, width: 500, height: 250 };
+const viewBounds = { x: 100, y: 50, width: 500, height: 250 };
 
 test.each([
-  ['keeps its place and size if it is not set to follow its window', {}, view],
+  ['keeps its place and size if it is not set to follow its window', {}, viewBounds],
   [
     'grows and shrinks by as much as its window',
     { width: true, height: true },
@@ -22,12 +22,12 @@ test.each([
     { width: true, height: true, horizontal: true, vertical: true },
     { x: 120, y: 40, width: 600, height: 200 },
   ],
-])('a view %s', (_name, follow, expected) => {
-  expect(resized(view, follow, before, after)).toEqual(expected);
+])('a view %s', (_name, autoResize, expected) => {
+  expect(resizeBounds(viewBounds, autoResize, before, after)).toEqual(expected);
 });
 
 test('a view never gets a negative size', () => {
-  expect(resized(view, { width: true }, before, { width: 100, height: 500 }).width).toBe(0);
+  expect(resizeBounds(viewBounds, { width: true }, before, { width: 100, height: 500 }).width).toBe(0);
 });
 
 test.each<[what: string, width: number, change: (grow: () => void, view: ShellView) => void]>([
@@ -49,14 +49,14 @@ test.each<[what: string, width: number, change: (grow: () => void, view: ShellVi
     },
   ],
 ])('a view %s', (_what, width, change) => {
-  let content = { width: 1024, height: 768 };
-  const window = { getContentSize: () => content };
+  let contentSize = { width: 1024, height: 768 };
+  const window = { getContentSize: () => contentSize };
   const view = new ShellView({} as never, false, { viewChanged() {}, destroyView() {} });
   view.setAutoResize({ width: true, height: true });
-  view.setBounds({ x: 0, y: 0, ...content });
+  view.setBounds({ x: 0, y: 0, ...contentSize });
   view.removedFrom(window);
   change(() => {
-    content = { width: 1920, height: 1061 };
+    contentSize = { width: 1920, height: 1061 };
   }, view);
   view.addedTo(window);
   expect(view.getBounds().width).toBe(width);

@@ -19,21 +19,21 @@ export class ShellView implements View {
    * Bounds of the view and size of the window from which all changes are calculated, so that rounding errors don't
    * add up.
    */
-  private anchor: { bounds: Rectangle; window: Size } | null = null;
+  private anchor: { bounds: Rectangle; windowSize: Size } | null = null;
   /** The window that the view was removed from, and that window's size when the view's bounds were last set. */
   private absence: { window: SizedWindow; size: Size } | null = null;
   private isShown = true;
   isClickThrough = false;
   isOnTop = false;
   fillsWindow = false;
-  background: string;
+  backgroundColor: string;
 
   constructor(
     readonly page: ShellPage,
     isTransparent: boolean,
     private readonly owner: ViewOwner,
   ) {
-    this.background = isTransparent ? 'transparent' : 'white';
+    this.backgroundColor = isTransparent ? 'transparent' : 'white';
   }
 
   get id(): number {
@@ -67,10 +67,10 @@ export class ShellView implements View {
 
   /** Called when its window's content has another size. */
   windowResized(before: Size, after: Size): void {
-    this.anchor ??= { bounds: this.bounds, window: before };
-    const next = resized(this.anchor.bounds, this.autoResize, this.anchor.window, after);
-    if (JSON.stringify(next) === JSON.stringify(this.bounds)) return;
-    this.bounds = next;
+    this.anchor ??= { bounds: this.bounds, windowSize: before };
+    const nextBounds = resizeBounds(this.anchor.bounds, this.autoResize, this.anchor.windowSize, after);
+    if (JSON.stringify(nextBounds) === JSON.stringify(this.bounds)) return;
+    this.bounds = nextBounds;
     this.owner.viewChanged(this);
   }
 
@@ -85,8 +85,8 @@ export class ShellView implements View {
     if (absence?.window === window) this.windowResized(absence.size, window.getContentSize());
   }
 
-  setVisible(visible: boolean): void {
-    this.isShown = visible;
+  setVisible(isVisible: boolean): void {
+    this.isShown = isVisible;
     this.owner.viewChanged(this);
   }
 
@@ -94,8 +94,8 @@ export class ShellView implements View {
     return this.isShown;
   }
 
-  setClickThrough(on: boolean): void {
-    this.isClickThrough = on;
+  setClickThrough(isClickThrough: boolean): void {
+    this.isClickThrough = isClickThrough;
     this.owner.viewChanged(this);
   }
 
@@ -104,7 +104,7 @@ export class ShellView implements View {
   }
 
   setBackgroundColor(color: string): void {
-    this.background = color;
+    this.backgroundColor = color;
     this.owner.viewChanged(this);
   }
 
@@ -117,7 +117,12 @@ export class ShellView implements View {
  * A view's new bounds: in proportion to the window where `autoResize` says so, otherwise changed by as much as the
  * window.
  */
-export function resized(bounds: Rectangle, autoResize: AutoResize, before: Size, after: Size): Rectangle {
+export function resizeBounds(
+  bounds: Rectangle,
+  autoResize: AutoResize,
+  before: Size,
+  after: Size,
+): Rectangle {
   let { x, y, width, height } = bounds;
   if (autoResize.horizontal && before.width > 0) {
     x = Math.round((x * after.width) / before.width);

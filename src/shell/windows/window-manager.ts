@@ -147,10 +147,11 @@ export class WindowManager
    * The browser's dialogs cover the whole window. A page that has been closed may show none. Courseware or a stranger's
    * page that shows them without end is ended as if it hung.
    */
-  private dialogOpened(host: Host, frameId: string, inARow: number): void {
+  private dialogOpened(host: Host, frameId: string, dialogsInARow: number): void {
     const page = this.seating.pageAround(frameId, this.frames);
     if (!page || page.isDestroyed) host.dialogs.end();
-    if (page && inARow > MOST_DIALOGS_IN_A_ROW && !this.isOfService(page)) inBackground(page.endProcess());
+    if (page && dialogsInARow > MOST_DIALOGS_IN_A_ROW && !this.isOfService(page))
+      inBackground(page.endProcess());
   }
 
   endDialogs(page: ShellPage): void {
@@ -232,9 +233,11 @@ export class WindowManager
   /** Asks every window to close, also those that open meanwhile; false when one stays open. */
   async closeAll(): Promise<boolean> {
     const windowsToClose = [...this.windows];
-    const closed = windowsToClose.map(window => new Promise<void>(resolve => window.once('closed', resolve)));
+    const closings = windowsToClose.map(
+      window => new Promise<void>(resolve => window.once('closed', resolve)),
+    );
     for (const window of windowsToClose) window.close();
-    await within(Promise.all(closed), 1500);
+    await within(Promise.all(closings), 1500);
     await within(this.leavingPages.whenGone(), LEAVING_LIMIT_MS);
     const hasNew = this.windows.some(window => !windowsToClose.includes(window));
     return hasNew ? this.closeAll() : this.windows.length === 0;
@@ -277,12 +280,12 @@ export class WindowManager
     inBackground(window.host.then(host => this.pool?.release(host, whenEnded, whenFree)));
   }
 
-  setFocused(window: ShellWindow, on: boolean): void {
-    const before = this.focusedWindow;
-    if (on === (before === window)) return;
-    this.focusedWindow = on ? window : null;
-    before?.announce('blur');
-    if (on) window.announce('focus');
+  setFocused(window: ShellWindow, isFocused: boolean): void {
+    const previousWindow = this.focusedWindow;
+    if (isFocused === (previousWindow === window)) return;
+    this.focusedWindow = isFocused ? window : null;
+    previousWindow?.announce('blur');
+    if (isFocused) window.announce('focus');
   }
 
   // --- what pages ask
@@ -317,10 +320,10 @@ export class WindowManager
     await Promise.all(
       [window.page, ...views.map(view => view.page as ShellPage)].map(page => page.whenPainted()),
     );
-    const content = window.getContentSize();
-    if (subject === window) return takePicture(host, content);
+    const contentSize = window.getContentSize();
+    if (subject === window) return takePicture(host, contentSize);
     return window.stack.withoutViewsAbove(subject as ShellPage, area =>
-      takePicture(host, content, visiblePart(partOf(area, rectangle), content)),
+      takePicture(host, contentSize, visiblePart(partOf(area, rectangle), contentSize)),
     );
   }
 

@@ -22,23 +22,23 @@ test('a size report from before the window was placed is ignored, and the page i
   placer.setGoal({ bounds: outer, mode: 'normal', isExpanded: false });
   await expect.poll(() => calls).toEqual(['report']);
 
-  const report = (width: number, height: number, around = outer) =>
-    placer.read({ inner: [width, height], outer: around });
+  const report = (width: number, height: number, outerBounds = outer) =>
+    placer.observe({ innerSize: [width, height], outerBounds });
   expect(await report(1070, 680)).toBeNull();
   // The page is asked again: it may have no further change to report, and the window's views would keep their size.
   await expect.poll(() => calls).toEqual(['report', 'report']);
   // A report from before the window was placed.
   expect(await report(600, 500, { x: 0, y: 0, width: 600, height: 500 })).toBeNull();
-  expect(await report(1500, 900)).toMatchObject({ bounds: outer, content: { width: 1500, height: 900 } });
+  expect(await report(1500, 900)).toMatchObject({ bounds: outer, contentSize: { width: 1500, height: 900 } });
   expect(placed).toHaveLength(1);
 });
 
 test('a window is shown even if the engine has just refused its previous state', async () => {
-  const shown: boolean[] = [];
+  const shownStates: boolean[] = [];
   const host = {
     mode: 'normal',
     windowId: Promise.resolve(1),
-    native: { setShown: async (on: boolean) => shown.push(on) > 0 },
+    native: { setShown: async (on: boolean) => shownStates.push(on) > 0 },
     session: {
       async send() {
         throw new ShellError('refused', 'restore the window first');
@@ -53,34 +53,35 @@ test('a window is shown even if the engine has just refused its previous state',
   await Promise.resolve();
   placer.setGoal({ bounds, mode: 'normal', isExpanded: false });
   await placer.whenDone();
-  expect(shown).toEqual([false, true]);
+  expect(shownStates).toEqual([false, true]);
 });
 
 test("brief or small deviations from a window's wanted place are ignored, until the window is moved", async () => {
   const outer = { x: 425, y: 180, width: 1070, height: 680 };
-  let now = outer;
+  let place = outer;
   const host = {
     mode: 'normal',
     windowId: Promise.resolve(1),
     native: { setShown: async () => true },
     session: {
-      send: async () => ({ bounds: { ...now, windowState: 'normal', left: now.x, top: now.y } }),
+      send: async () => ({ bounds: { ...place, windowState: 'normal', left: place.x, top: place.y } }),
     },
     call: async () => {},
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
   placer.setGoal({ bounds: outer, mode: 'normal', isExpanded: false });
   await placer.whenDone();
-  const seen = async (change: object) => {
-    now = { ...outer, ...change };
-    return (await placer.read({ inner: [now.width, now.height], outer: now }))?.bounds;
+  const observeAt = async (change: object) => {
+    place = { ...outer, ...change };
+    const observed = await placer.observe({ innerSize: [place.width, place.height], outerBounds: place });
+    return observed?.bounds;
   };
-  expect(await seen({ x: 546, y: 554 })).toEqual(outer);
+  expect(await observeAt({ x: 546, y: 554 })).toEqual(outer);
   const rounded = { x: 424, width: 1072, height: 681 };
-  expect(await seen(rounded)).toEqual(outer);
+  expect(await observeAt(rounded)).toEqual(outer);
   vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 1000);
-  expect(await seen(rounded)).toEqual(outer);
-  expect(await seen({ x: 546, y: 554 })).toMatchObject({ x: 546, y: 554 });
+  expect(await observeAt(rounded)).toEqual(outer);
+  expect(await observeAt({ x: 546, y: 554 })).toMatchObject({ x: 546, y: 554 });
   vi.restoreAllMocks();
 });
 
@@ -169,7 +170,7 @@ test('a late answer about a window that has ended does not change the state of t
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
   placer.setGoal({ bounds, mode: 'normal', isExpanded: false });
   await placer.whenDone();
-  const observed = placer.read({ inner: [500, 300], outer: bounds });
+  const observed = placer.observe({ innerSize: [500, 300], outerBounds: bounds });
   await expect.poll(() => asked.mock.calls.length).toBe(1);
   await placer.end();
   host.mode = 'minimized';

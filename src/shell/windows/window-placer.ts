@@ -16,7 +16,7 @@ interface WindowGoal {
 export interface ObservedWindow {
   mode: WindowMode;
   bounds: Rectangle;
-  content: Size;
+  contentSize: Size;
 }
 
 /** Pixels. If the sizes that engine and page report for a window differ by more, one of the two is out of date. */
@@ -70,7 +70,7 @@ export class WindowPlacer {
     this.nextGoal = goal;
     if (this.isWorking) return;
     this.isWorking = true;
-    this.lastWork = this.work();
+    this.lastWork = this.carryOutGoals();
     inBackground(this.lastWork);
   }
 
@@ -89,15 +89,15 @@ export class WindowPlacer {
     await this.whenDone();
   }
 
-  private async work(): Promise<void> {
+  private async carryOutGoals(): Promise<void> {
     const host = await this.host;
     while (this.nextGoal) {
       this.currentGoal = this.nextGoal;
       this.nextGoal = null;
-      const work = this.carryOut(host, this.currentGoal);
-      inBackground(work);
+      const whenCarriedOut = this.carryOut(host, this.currentGoal);
+      inBackground(whenCarriedOut);
       // If the engine refuses this goal, the next one may still succeed.
-      await work.catch(() => {});
+      await whenCarriedOut.catch(() => {});
     }
     this.isWorking = false;
     this.lastWorkEndedAt = performance.now();
@@ -129,7 +129,7 @@ export class WindowPlacer {
    * minimised window a page draws nothing.
    */
   private async keepBeyondScreens(host: Host, bounds: Rectangle, isExpanded: boolean): Promise<void> {
-    const { width, height } = isExpanded ? await this.screen() : this.toOuter(bounds);
+    const { width, height } = isExpanded ? await this.readScreen() : this.toOuterBounds(bounds);
     this.mustBeChecked ||= host.mode === 'minimized';
     // The window may still be hidden since its last use.
     await host.native.setShown(true);
@@ -149,19 +149,19 @@ export class WindowPlacer {
     if (host.mode !== 'normal') return;
     // The page has the size of the screen already.
     if (!this.hasAppeared) return this.fillScreen(host);
-    await this.setBounds(host, this.toOuter(bounds));
+    await this.setBounds(host, this.toOuterBounds(bounds));
     if (isOutOfSight) await this.fillScreen(host);
   }
 
   /** Gives a hidden window the size of the screen, so that its page is drawn as large as it will be seen. */
   private async fillScreen(host: Host): Promise<void> {
-    await this.setBounds(host, await this.screen());
+    await this.setBounds(host, await this.readScreen());
     this.fillsScreen = true;
   }
 
   private async bringTo(host: Host, mode: WindowMode, bounds: Rectangle): Promise<void> {
     await this.setMode(host, mode);
-    if (mode === 'normal') await this.setBounds(host, this.toOuter(bounds));
+    if (mode === 'normal') await this.setBounds(host, this.toOuterBounds(bounds));
   }
 
   /**
@@ -185,11 +185,11 @@ export class WindowPlacer {
   }
 
   private async pageFits(host: Host): Promise<boolean> {
-    const [{ width }, page] = await Promise.all([
+    const [{ width }, evaluation] = await Promise.all([
       this.readState(host),
       host.session.send('Runtime.evaluate', { expression: 'innerWidth' }),
     ]);
-    return Math.abs(width - page.result.value) <= WIDEST_FRAME;
+    return Math.abs(width - evaluation.result.value) <= WIDEST_FRAME;
   }
 
   private async setMode(host: Host, mode: WindowMode): Promise<void> {
@@ -197,10 +197,10 @@ export class WindowPlacer {
     // From full screen and minimised, the engine can only return to the state before.
     const isAway = host.mode === 'fullscreen' || host.mode === 'minimized';
     if (isAway && mode !== 'normal') {
-      const before = await this.readState(host);
+      const previousState = await this.readState(host);
       await this.changeMode(host, 'normal');
-      if (before.windowState === 'fullscreen' && mode === 'maximized')
-        await this.restoreUntilResized(host, before);
+      if (previousState.windowState === 'fullscreen' && mode === 'maximized')
+        await this.restoreUntilResized(host, previousState);
     }
     await this.changeMode(host, mode);
   }
@@ -212,15 +212,15 @@ export class WindowPlacer {
    */
   private async restoreUntilResized(host: Host, { width, height }: Size): Promise<void> {
     for (const end = performance.now() + SETTLE_LIMIT_MS; performance.now() < end; await delay(10)) {
-      const now = await this.readState(host);
-      if (now.width !== width || now.height !== height) return;
-      await this.send(host, { windowState: 'normal' });
+      const state = await this.readState(host);
+      if (state.width !== width || state.height !== height) return;
+      await this.sendBounds(host, { windowState: 'normal' });
     }
   }
 
   /** Changes the window's state and waits until the system has done so. Until then the engine reports the old state. */
   private async changeMode(host: Host, mode: WindowMode): Promise<void> {
-    await this.send(host, { windowState: mode });
+    await this.sendBounds(host, { windowState: mode });
     for (const end = performance.now() + SETTLE_LIMIT_MS; performance.now() < end; await delay(10)) {
       if ((await this.readState(host)).windowState !== host.mode) break;
     }
@@ -229,10 +229,10 @@ export class WindowPlacer {
 
   private async setBounds(host: Host, { x, y, width, height }: Rectangle): Promise<void> {
     this.fillsScreen = false;
-    await this.send(host, { left: x, top: y, width, height });
+    await this.sendBounds(host, { left: x, top: y, width, height });
   }
 
-  private async send(host: Host, bounds: Protocol.Browser.Bounds): Promise<void> {
+  private async sendBounds(host: Host, bounds: Protocol.Browser.Bounds): Promise<void> {
     await host.session.send('Browser.setWindowBounds', { windowId: await host.windowId, bounds });
   }
 
@@ -246,25 +246,26 @@ export class WindowPlacer {
    * What the user or the system has done to the window. Null while a change by the client is being carried out, and
    * before the first one, since the engine's window may have served another window.
    */
-  async read(
-    news: Pick<Extract<HostNews, { is: 'changed' }>, 'inner' | 'outer'>,
+  async observe(
+    news: Pick<Extract<HostNews, { is: 'changed' }>, 'innerSize' | 'outerBounds'>,
   ): Promise<ObservedWindow | null> {
     const host = await this.host;
     if (this.isWorking || !this.currentGoal) return null;
     const state = await this.readState(host);
     if (this.isWorking || this.hasEnded) return null;
     host.mode = state.windowState;
-    const [width, height] = news.inner;
-    const { outer } = news;
+    const [width, height] = news.innerSize;
+    const { outerBounds } = news;
     const { left: x, top: y } = state;
-    if (!isNear(outer, { ...outer, width }) || !isNear(outer, { ...state, x, y })) {
-      inBackground(this.reportLater(host));
+    if (!isNear(outerBounds, { ...outerBounds, width }) || !isNear(outerBounds, { ...state, x, y })) {
+      inBackground(this.requestReportLater(host));
       return null;
     }
     this.mismatches = 0;
-    if (host.mode === 'normal' && this.learnFrame(outer, { width, height })) return null;
-    const bounds = host.mode === 'normal' ? this.placeOf(host, outer) : this.fromOuter(outer);
-    return { mode: host.mode, bounds, content: { width, height } };
+    if (host.mode === 'normal' && this.learnFrame(outerBounds, { width, height })) return null;
+    const bounds =
+      host.mode === 'normal' ? this.chooseBounds(host, outerBounds) : this.fromOuterBounds(outerBounds);
+    return { mode: host.mode, bounds, contentSize: { width, height } };
   }
 
   /**
@@ -272,8 +273,8 @@ export class WindowPlacer {
    * the task bar in small steps: if a step were taken for the window's place, the window would come back there the
    * next time.
    */
-  private placeOf(host: Host, outer: Rectangle): Rectangle {
-    const observedBounds = this.fromOuter(outer);
+  private chooseBounds(host: Host, outerBounds: Rectangle): Rectangle {
+    const observedBounds = this.fromOuterBounds(outerBounds);
     const { bounds } = this.currentGoal!;
     if (isNear(observedBounds, bounds, ROUNDING_ERROR)) return bounds;
     if (performance.now() - this.lastWorkEndedAt > SETTLE_LIMIT_MS) return observedBounds;
@@ -285,7 +286,7 @@ export class WindowPlacer {
    * Has the page report again a little later. A page reports when its own size has changed, but the engine may know
    * of that change only afterwards.
    */
-  private async reportLater(host: Host): Promise<void> {
+  private async requestReportLater(host: Host): Promise<void> {
     if (this.mismatches >= MOST_MISMATCHES) return;
     this.mismatches += 1;
     await delay(PAGE_RESIZE_MS * this.mismatches);
@@ -300,19 +301,19 @@ export class WindowPlacer {
   }
 
   /** True when the frame was not known yet: the window is then placed again. */
-  private learnFrame(outer: Rectangle, inner: Size): boolean {
-    const frame = frameAround(outer, inner);
+  private learnFrame(outerBounds: Rectangle, innerSize: Size): boolean {
+    const frame = frameAround(outerBounds, innerSize);
     if (!this.isFrameless || isNear(frame, this.frame, ROUNDING_ERROR)) return false;
     this.frame = frame;
     if (this.currentGoal) this.setGoal(this.currentGoal);
     return true;
   }
 
-  async screen(): Promise<Rectangle> {
+  async readScreen(): Promise<Rectangle> {
     const host = await this.host;
-    await host.ready;
+    await host.whenReady;
     if (!this.hasAppeared) {
-      this.ownScreen ??= (await this.screens())[0]!;
+      this.ownScreen ??= (await this.readScreens())[0]!;
       return this.ownScreen;
     }
     const expression = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
@@ -322,7 +323,7 @@ export class WindowPlacer {
   }
 
   /** What panels leave free of each screen; the main one comes first. */
-  async screens(): Promise<Rectangle[]> {
+  async readScreens(): Promise<Rectangle[]> {
     const { session } = await this.host;
     const { screenInfos } = await session.send('Emulation.getScreenInfos');
     return screenInfos
@@ -335,12 +336,12 @@ export class WindowPlacer {
       }));
   }
 
-  private toOuter({ x, y, width, height }: Rectangle): Rectangle {
+  private toOuterBounds({ x, y, width, height }: Rectangle): Rectangle {
     const { frame } = this;
     return { x: x - frame.x, y: y - frame.y, width: width + frame.width, height: height + frame.height };
   }
 
-  private fromOuter({ x, y, width, height }: Rectangle): Rectangle {
+  private fromOuterBounds({ x, y, width, height }: Rectangle): Rectangle {
     const { frame } = this;
     return { x: x + frame.x, y: y + frame.y, width: width - frame.width, height: height - frame.height };
   }
@@ -349,9 +350,9 @@ export class WindowPlacer {
 const isNear = (a: Rectangle, b: Rectangle, tolerance = WIDEST_FRAME): boolean =>
   (['x', 'y', 'width', 'height'] as const).every(side => Math.abs(a[side] - b[side]) <= tolerance);
 
-function frameAround(outer: Rectangle, inner: Size): Rectangle {
-  const width = Math.max(0, outer.width - inner.width);
-  const height = Math.max(0, outer.height - inner.height);
+function frameAround(outerBounds: Rectangle, innerSize: Size): Rectangle {
+  const width = Math.max(0, outerBounds.width - innerSize.width);
+  const height = Math.max(0, outerBounds.height - innerSize.height);
   const border = Math.round(width / 2);
   return { x: border, y: Math.max(0, height - border), width, height };
 }

@@ -6,17 +6,17 @@ import type { ShellWindow, WindowOwner } from './window';
 import { WindowViews } from './window-views';
 
 test('a view that fills its window is placed without a size, in case the known window size is too small', async () => {
-  const placed = new Map<number, Placement>();
+  const placements = new Map<number, Placement>();
   const host = {
-    call: async (_name: 'place', page: number, placement: Placement) => placed.set(page, placement),
+    call: async (_name: 'place', page: number, placement: Placement) => placements.set(page, placement),
   };
   const owner = { seat: async () => ({ host }), seatView() {}, parkView() {} };
-  const page = (id: number) => ({ id, zoomFactor: 1, checkAlive() {}, isFocused: () => false });
+  const fakePage = (id: number) => ({ id, zoomFactor: 1, checkAlive() {}, isFocused: () => false });
   const size = { width: 1024, height: 768 };
-  const window = { page: page(1), getContentSize: () => size };
+  const window = { page: fakePage(1), getContentSize: () => size };
   const stack = new WindowViews(window as unknown as ShellWindow, owner as unknown as WindowOwner);
   for (const id of [2, 3]) {
-    const view = new ShellView(page(id) as unknown as ShellPage, false, {
+    const view = new ShellView(fakePage(id) as unknown as ShellPage, false, {
       viewChanged() {},
       destroyView() {},
     });
@@ -24,6 +24,6 @@ test('a view that fills its window is placed without a size, in case the known w
     if (id === 3) view.fillWindow();
     stack.add(view);
   }
-  await expect.poll(() => placed.size).toBe(3);
-  expect([2, 3].map(id => placed.get(id)!.bounds)).toEqual([{ x: 0, y: 0, ...size }, null]);
+  await expect.poll(() => placements.size).toBe(3);
+  expect([2, 3].map(id => placements.get(id)!.bounds)).toEqual([{ x: 0, y: 0, ...size }, null]);
 });

@@ -69,9 +69,14 @@ export class WindowViews {
    * another is at no moment above it, where it would be seen and catch a click.
    */
   arrange(): void {
-    const ownPlacement = { bounds: null, visible: true, clickThrough: false, background: 'transparent' };
+    const ownPlacement = {
+      bounds: null,
+      isVisible: true,
+      isClickThrough: false,
+      backgroundColor: 'transparent',
+    };
     const { page } = this.window;
-    this.place(page, { ...ownPlacement, level: 0, zoom: page.zoomFactor });
+    this.place(page, { ...ownPlacement, level: 0, zoomFactor: page.zoomFactor });
     for (const view of this.stackedViews.toReversed()) this.place(view.page, this.placementOf(view));
     const unseenViews = this.stackedViews.filter(view => !isSeen(view));
     // A page that fills the screen would stay in sight.
@@ -96,9 +101,9 @@ export class WindowViews {
   passKeyboardOn(): void {
     const ownPage = this.window.page;
     const seenPages = [ownPage, ...this.stackedViews.filter(isSeen).map(({ page }) => page)];
-    const next =
+    const nextPage =
       this.keyboardHistory.findLast(page => !page.isFocused() && seenPages.includes(page)) ?? ownPage;
-    next.focus();
+    nextPage.focus();
   }
 
   private placementOf(view: ShellView): Placement {
@@ -107,10 +112,10 @@ export class WindowViews {
     return {
       bounds: isFullScreen || view.fillsWindow ? null : view.getBounds(),
       level: this.stackedViews.indexOf(view) + 1 + (isAbove ? this.stackedViews.length : 0),
-      visible: view.isVisible(),
-      clickThrough: view.isClickThrough || !view.isVisible(),
-      background: view.background,
-      zoom: view.page.zoomFactor,
+      isVisible: view.isVisible(),
+      isClickThrough: view.isClickThrough || !view.isVisible(),
+      backgroundColor: view.backgroundColor,
+      zoomFactor: view.page.zoomFactor,
     };
   }
 
@@ -146,7 +151,7 @@ export class WindowViews {
       const index = this.stackedViews.findIndex(view => view.page === page);
       const area = this.stackedViews[index]?.getBounds() ?? { x: 0, y: 0, ...this.window.getContentSize() };
       const viewsAbove = this.stackedViews.slice(index + 1).filter(view => view.isVisible());
-      const place = (changes: Partial<Placement>) => {
+      const placeViewsAbove = (changes: Partial<Placement>) => {
         // Views that have left meanwhile stay away.
         const views = viewsAbove.filter(view => this.stackedViews.includes(view));
         return Promise.all(
@@ -154,10 +159,10 @@ export class WindowViews {
         );
       };
       try {
-        await place({ visible: false });
+        await placeViewsAbove({ isVisible: false });
         return await work(area);
       } finally {
-        await place({});
+        await placeViewsAbove({});
       }
     });
   }

@@ -10,7 +10,7 @@ const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 };
 const SECOND_SCREEN = { x: 1920, y: 0, width: 1366, height: 768 };
 
 /** A window of an engine that has opened it on the first screen. `state` is what the engine has been told. */
-function open(options: WindowOptions, screen?: Rectangle) {
+function openWindow(options: WindowOptions, screen?: Rectangle) {
   const state = { left: 0, top: 0, width: 1920, height: 1080, windowState: 'normal' };
   const host = Object.assign(new Events<Record<string, unknown[]>>(), {
     mode: 'normal',
@@ -48,14 +48,14 @@ function open(options: WindowOptions, screen?: Rectangle) {
 }
 
 test('a restored full-screen class stays full-screen after a video in it has left full screen', async () => {
-  const { window, page, host, state } = open({ fullscreen: true });
+  const { window, page, host, state } = openWindow({ fullscreen: true });
   await window.whenShown();
   window.minimize();
   await window.whenShown();
   expect(state.windowState).toBe('minimized');
 
   state.windowState = 'fullscreen';
-  host.emit('news', { is: 'changed', inner: [1920, 1080], outer: SCREEN, screen: SCREEN });
+  host.emit('news', { is: 'changed', innerSize: [1920, 1080], outerBounds: SCREEN, screen: SCREEN });
   await expect.poll(() => window.isMinimized()).toBe(false);
   for (const isFullScreen of [true, false]) {
     page.isFullScreen = isFullScreen;
@@ -65,7 +65,7 @@ test('a restored full-screen class stays full-screen after a video in it has lef
 });
 
 test('a video that ends while its window is minimised gives the screen back', async () => {
-  const { window, page } = open({});
+  const { window, page } = openWindow({});
   await window.whenShown();
   for (const isFullScreen of [true, false]) {
     page.isFullScreen = isFullScreen;
@@ -77,28 +77,33 @@ test('a video that ends while its window is minimised gives the screen back', as
 });
 
 test('a class opens on the screen at which the student is looking', async () => {
-  const { window, state } = open({ fullscreen: true, show: false }, SECOND_SCREEN);
+  const { window, state } = openWindow({ fullscreen: true, show: false }, SECOND_SCREEN);
   await window.whenShown();
   expect(state).toMatchObject({ left: 1920, width: 1366 });
 });
 
 test('a window whose screen has been unplugged appears on another one', async () => {
   const outer = { x: 2125, y: 40, width: 1070, height: 680 };
-  const { window, host, state } = open({ ...outer, show: false });
+  const { window, host, state } = openWindow({ ...outer, show: false });
   window.show();
   await window.whenShown();
   expect(state.left).toBe(2125);
-  host.emit('news', { is: 'changed', inner: [1070, 680], outer, screen: SCREEN });
+  host.emit('news', { is: 'changed', innerSize: [1070, 680], outerBounds: outer, screen: SCREEN });
   await expect.poll(() => state.left).toBe(425);
 });
 
 test('a window stays where its user has pushed it, however little of it is left to see', async () => {
   const outer = { x: 425, y: 180, width: 1070, height: 680 };
-  const { window, host, state } = open(outer);
+  const { window, host, state } = openWindow(outer);
   for (const x of [425, 1860]) {
     window.setBounds({ x });
     await window.whenShown();
-    host.emit('news', { is: 'changed', inner: [1070, 680], outer: { ...outer, x }, screen: SCREEN });
+    host.emit('news', {
+      is: 'changed',
+      innerSize: [1070, 680],
+      outerBounds: { ...outer, x },
+      screen: SCREEN,
+    });
     await nextTurn();
   }
   expect(state.left).toBe(1860);

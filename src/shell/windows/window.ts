@@ -7,7 +7,7 @@ import type { ShellPage } from '../pages/page';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
 import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, WindowOptions } from '../types';
-import { clampPixels, clampSize, isInReach, type SizeLimits, sameRectangle, smallerOf } from './geometry';
+import { clampPixels, clampSize, isInReach, isSameRectangle, type SizeLimits, smallerOf } from './geometry';
 import type { Host, WindowMode } from './host';
 import type { HostCalls, HostNews } from './host-page';
 import { ModeHistory } from './mode-history';
@@ -25,7 +25,7 @@ export interface WindowOwner {
   parkView(view: ShellView): void;
   capture(window: ShellWindow): Promise<Picture>;
   focused(): Window | null;
-  setFocused(window: ShellWindow, on: boolean): void;
+  setFocused(window: ShellWindow, isFocused: boolean): void;
   windowEnded(window: ShellWindow): void;
   readonly isHeadless: boolean;
 }
@@ -38,7 +38,7 @@ const PICTURE_LIMIT_MS = 2000;
 const HOLD_LIMIT_MS = 4000;
 /** A busy window holds its picture later than this, and the next page doesn't wait for it. */
 const HOLD_START_LIMIT_MS = 200;
-const NEXT_PICTURE = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
+const NEXT_PICTURE_SCRIPT = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
 const DEFAULT_SIZE = { width: 800, height: 600 };
 /** Where a window is placed before its screen is known. */
 const FIRST_SCREEN = { x: 0, y: 0, width: 1280, height: 800 };
@@ -46,12 +46,12 @@ const FIRST_SCREEN = { x: 0, y: 0, width: 1280, height: 800 };
 export class ShellWindow extends Events<WindowEvents> implements Window {
   isDestroyed = false;
   private title: string;
-  private background: string;
+  private backgroundColor: string;
   /** Path of a picture. */
-  private readonly icon: string;
+  private readonly iconPath: string;
   private isShown: boolean;
   /** Runs from the first `show` until the window may come into sight. */
-  private revealing: Promise<void> | null = null;
+  private whenRevealed: Promise<void> | null = null;
   private isRevealed: boolean;
   /**
    * Whether the window was hidden after it had been shown. Before it is first shown its pages count as visible, so
@@ -96,8 +96,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.limits = { min: { width: minWidth, height: minHeight }, max: { width: 0, height: 0 } };
     const size = clampSize({ ...DEFAULT_SIZE, ...pickDefined(options, ['width', 'height']) }, this.limits);
     this.screen = screen;
-    this.normalBounds = roundPlace({
-      ...middleOf(screen ?? FIRST_SCREEN, size),
+    this.normalBounds = clampPlace({
+      ...centeredPlace(screen ?? FIRST_SCREEN, size),
       ...pickDefined(options, ['x', 'y']),
       ...size,
     });
@@ -108,18 +108,18 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.isResizable = options.resizable ?? true;
     this.isMovable = options.movable ?? true;
     this.title = options.title ?? PRODUCT;
-    this.background = options.backgroundColor ?? (options.transparent ? 'transparent' : 'white');
-    this.icon = options.icon ?? '';
+    this.backgroundColor = options.backgroundColor ?? (options.transparent ? 'transparent' : 'white');
+    this.iconPath = options.icon ?? '';
     this.mode = new ModeHistory(options.fullscreen ? 'fullscreen' : 'normal');
     const hasPlace = options.x !== undefined || options.y !== undefined;
     const initialScreen = hasPlace ? undefined : screen;
     this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless, initialScreen);
-    inBackground(host.then(opened => this.enterHost(opened, options)));
+    inBackground(host.then(openedHost => this.enterHost(openedHost, options)));
     // A visible window without a given place is placed later, when its screen is known, so that it doesn't jump.
     if (hasPlace || !this.isShown) this.place();
     this.whenSettled = this.settleOnScreen(hasPlace);
     inBackground(this.whenSettled);
-    if (this.isShown && !this.isRevealed) this.revealing = this.reveal();
+    if (this.isShown && !this.isRevealed) this.whenRevealed = this.reveal();
     this.forwardPageEvents();
     this.followFocus(this.page);
   }
@@ -134,7 +134,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
       host.on('news', news => this.onNews(news)),
       host.dialogs.on('close-wanted', () => this.closeForUser()),
       host.on('crashed', () => this.sendAppearance()),
-      host.on('closed', () => this.closedByBrowser(host)),
+      host.on('closed', () => this.onClosedByBrowser(host)),
     );
     this.sendAppearance();
     inBackground(host.native.setFrame(options.frame ?? true));
@@ -147,8 +147,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   /** Tells the host page the window's title, icon and background. A host page that starts again has forgotten them. */
   private sendAppearance(): void {
     this.call('setTitle', this.title);
-    if (this.icon) this.sendIcon(this.icon);
-    this.call('setBackground', this.background);
+    if (this.iconPath) this.sendIcon(this.iconPath);
+    this.call('setBackground', this.backgroundColor);
     this.sendVisibility();
   }
 
@@ -191,8 +191,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   /** A window that isn't visible yet doesn't count as focused, whatever the engine says. */
-  private updateFocus(on: boolean): void {
-    this.owner.setFocused(this, on && this.isVisible());
+  private updateFocus(hasFocus: boolean): void {
+    this.owner.setFocused(this, hasFocus && this.isVisible());
   }
 
   private call<K extends keyof HostCalls>(name: K, ...args: Parameters<HostCalls[K]>): void {
@@ -222,10 +222,10 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const { page } = this;
     // The code that opens a window loads its page in the same turn.
     await nextTurn();
-    const picture = page.url ? page.firstPicture.then(() => true) : undefined;
+    const whenDrawn = page.url ? page.firstPicture.then(() => true) : undefined;
     // The time limit begins only now: on a weak computer the browser may need longer than that to open the window.
     await this.whenSettled.catch(() => {});
-    const hasPicture = picture && (await within(picture, PICTURE_LIMIT_MS));
+    const hasPicture = whenDrawn && (await within(whenDrawn, PICTURE_LIMIT_MS));
     if (!hasPicture) await within(this.whenBackgroundDrawn(), PICTURE_LIMIT_MS).catch(() => {});
     this.isRevealed = true;
     this.place();
@@ -237,17 +237,17 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private async whenBackgroundDrawn(): Promise<void> {
     await this.placer.whenDone();
     const { session } = await this.host;
-    await session.send('Runtime.evaluate', { expression: NEXT_PICTURE, awaitPromise: true });
+    await session.send('Runtime.evaluate', { expression: NEXT_PICTURE_SCRIPT, awaitPromise: true });
   }
 
-  private setShown(on: boolean): void {
-    if (on === this.isShown || this.isDestroyed) return;
-    this.isShown = on;
-    this.isHidden = !on;
+  private setShown(isShown: boolean): void {
+    if (isShown === this.isShown || this.isDestroyed) return;
+    this.isShown = isShown;
+    this.isHidden = !isShown;
     this.sendVisibility();
-    if (on && !this.isRevealed) this.revealing ??= this.reveal();
+    if (isShown && !this.isRevealed) this.whenRevealed ??= this.reveal();
     else this.place();
-    this.announce(on ? 'show' : 'hide');
+    this.announce(isShown ? 'show' : 'hide');
   }
 
   /** Listeners run after the call that changed the window, as they do when its user changes it. */
@@ -280,13 +280,13 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (news.is !== 'changed') return;
     // Before the window is in sight, it may lie beyond all screens, and the engine reports the nearest one.
     if (this.isInSight) this.screen = news.screen;
-    inBackground(this.placer.read(news).then(observed => observed && this.applyObserved(observed)));
+    inBackground(this.placer.observe(news).then(observed => observed && this.applyObserved(observed)));
   }
 
-  private applyObserved({ mode, content, bounds }: ObservedWindow): void {
+  private applyObserved({ mode, contentSize, bounds }: ObservedWindow): void {
     if (this.isDestroyed || !this.isInSight) return;
     this.enterMode(mode, false);
-    this.setContentSize(content);
+    this.setContentSize(contentSize);
     if (mode === 'normal') this.applyNormalBounds(bounds);
     else if (mode !== 'minimized') this.updateBounds(bounds);
   }
@@ -300,13 +300,13 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const { screen, lastScreen } = this;
     this.lastScreen = screen;
     // On the same screen it is the user who has pushed the window aside.
-    if (!screen || (lastScreen && sameRectangle(screen, lastScreen))) return;
+    if (!screen || (lastScreen && isSameRectangle(screen, lastScreen))) return;
     if (!isInReach(this.normalBounds, screen)) inBackground(this.bringBack());
   }
 
   /** Puts a window that is on no screen into the middle of the main one: its own may have been unplugged in class. */
   private async bringBack(): Promise<void> {
-    const screens = await this.placer.screens();
+    const screens = await this.placer.readScreens();
     if (!screens.some(screen => isInReach(this.normalBounds, screen))) this.centerIn(screens[0]!);
   }
 
@@ -328,10 +328,10 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private setContentSize(size: Size): void {
-    const before = this.contentSize;
-    if (before.width === size.width && before.height === size.height) return;
+    const previousSize = this.contentSize;
+    if (previousSize.width === size.width && previousSize.height === size.height) return;
     this.contentSize = size;
-    for (const view of this.stack.views) view.windowResized(before, size);
+    for (const view of this.stack.views) view.windowResized(previousSize, size);
   }
 
   // --- showing
@@ -343,7 +343,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   async whenShown(): Promise<void> {
-    await this.revealing;
+    await this.whenRevealed;
     await this.placer.whenDone();
   }
 
@@ -398,7 +398,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
    * The user can close a window while a dialog is open, and then the browser asks nobody. If the browser itself has
    * gone, the user hasn't closed anything.
    */
-  private closedByBrowser(host: Host): void {
+  private onClosedByBrowser(host: Host): void {
     if (!this.isClosing && !host.isBrowserGone) this.emit('close', new PreventableEnd());
     this.end();
   }
@@ -445,8 +445,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.setMode(this.mode.previous);
   }
 
-  setFullScreen(on: boolean): void {
-    if (on !== this.isFullScreen()) this.setMode(on ? 'fullscreen' : this.mode.previous);
+  setFullScreen(isFullScreen: boolean): void {
+    if (isFullScreen !== this.isFullScreen()) this.setMode(isFullScreen ? 'fullscreen' : this.mode.previous);
   }
 
   /**
@@ -479,7 +479,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private async settleOnScreen(hasPlace: boolean): Promise<void> {
     const { x, y } = this.normalBounds;
     try {
-      const screen = await this.placer.screen();
+      const screen = await this.placer.readScreen();
       this.screen = screen;
       if (hasPlace || this.normalBounds.x !== x || this.normalBounds.y !== y) this.setBounds({});
       else this.centerIn(screen);
@@ -500,20 +500,20 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   center(): void {
-    inBackground(this.placer.screen().then(screen => this.centerIn(screen)));
+    inBackground(this.placer.readScreen().then(screen => this.centerIn(screen)));
   }
 
   private centerIn(screen: Rectangle): void {
-    this.setBounds(middleOf(screen, this.fitToScreen(this.normalBounds)));
+    this.setBounds(centeredPlace(screen, this.fitToScreen(this.normalBounds)));
   }
 
   /** A maximised window takes these bounds when it is restored. */
   setBounds(change: Partial<Rectangle>): void {
     if (this.isDestroyed) return;
     const bounds = { ...this.normalBounds, ...change };
-    const next = roundPlace({ ...bounds, ...this.fitToScreen(bounds) });
-    if (sameRectangle(next, this.normalBounds)) return;
-    this.normalBounds = next;
+    const nextBounds = clampPlace({ ...bounds, ...this.fitToScreen(bounds) });
+    if (isSameRectangle(nextBounds, this.normalBounds)) return;
+    this.normalBounds = nextBounds;
     if (!this.isExpanded) this.applyBoundsAtOnce(this.normalBounds);
     this.place();
   }
@@ -567,7 +567,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   setBackgroundColor(color: string): void {
-    this.background = color;
+    this.backgroundColor = color;
     this.call('setBackground', color);
   }
 
@@ -580,17 +580,17 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     // Until the picture is released, the engine doesn't report a page's first picture, for which `reveal` waits.
     if (!this.whenShowable || !this.isInSight) return;
     const host = await this.host;
-    const holding = host.call('holdPicture').catch(() => {});
+    const whenHeld = host.call('holdPicture').catch(() => {});
     inBackground(within(this.whenShowable(), HOLD_LIMIT_MS).then(() => this.call('releasePicture')));
-    await within(holding, HOLD_START_LIMIT_MS);
+    await within(whenHeld, HOLD_START_LIMIT_MS);
   }
 
-  setResizable(on: boolean): void {
-    this.isResizable = on;
+  setResizable(isResizable: boolean): void {
+    this.isResizable = isResizable;
   }
 
-  setMovable(on: boolean): void {
-    this.isMovable = on;
+  setMovable(isMovable: boolean): void {
+    this.isMovable = isMovable;
   }
 
   /** The page's drag region is the window's title bar. */
@@ -602,8 +602,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.setBounds({ x: x - this.grip.x, y: y - this.grip.y });
   }
 
-  setSkipTaskbar(on: boolean): void {
-    inBackground(this.host.then(({ native }) => native.setSkipTaskbar(on)));
+  setSkipTaskbar(skipsTaskbar: boolean): void {
+    inBackground(this.host.then(({ native }) => native.setSkipTaskbar(skipsTaskbar)));
   }
 
   getNativeHandle(): Uint8Array {
@@ -646,12 +646,12 @@ const ICON_TYPES: Record<string, string> = {
   '.jpg': 'image/jpeg',
 };
 
-const middleOf = (screen: Rectangle, { width, height }: Size): Point => ({
+const centeredPlace = (screen: Rectangle, { width, height }: Size): Point => ({
   x: screen.x + (screen.width - width) / 2,
   y: screen.y + (screen.height - height) / 2,
 });
 
-const roundPlace = ({ x, y, width, height }: Rectangle): Rectangle => ({
+const clampPlace = ({ x, y, width, height }: Rectangle): Rectangle => ({
   x: clampPixels(x),
   y: clampPixels(y),
   width,
