@@ -5,7 +5,7 @@ import { scriptOf } from '../tools/script-of';
  * and there the browser calls back for each view that draws: a game that moves by steps would run twice as fast while
  * something moves in the classroom below.
  */
-export const KEEP_PACE = scriptOf(keepPace);
+export const ANIMATION_FRAMES_SCRIPT = scriptOf(keepPace);
 
 function keepPace(): void {
   const { requestAnimationFrame: request, cancelAnimationFrame: cancel } = window;

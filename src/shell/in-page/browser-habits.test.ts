@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { WITHOUT_BROWSER_HABITS } from './browser-habits';
+import { BROWSER_HABITS_SCRIPT } from './browser-habits';
 
 type Listener = (event: object) => void;
 
 const listeners = new Map<string, Listener>();
-new Function('addEventListener', WITHOUT_BROWSER_HABITS)((type: string, listener: Listener) =>
+new Function('addEventListener', BROWSER_HABITS_SCRIPT)((type: string, listener: Listener) =>
   listeners.set(type, listener),
 );
 
@@ -12,19 +12,19 @@ function isRefused(keys: string, target: object = {}): boolean {
   const held = keys.split('+');
   const key = held.pop()!;
   const modifiers = { ctrlKey: 'Ctrl', shiftKey: 'Shift', altKey: 'Alt', metaKey: 'Meta' };
-  const state = Object.fromEntries(
+  const modifierStates = Object.fromEntries(
     Object.entries(modifiers).map(([name, modifier]) => [name, held.includes(modifier)]),
   );
-  let refused = false;
+  let isPrevented = false;
   listeners.get('keydown')!({
     key,
     target,
-    ...state,
+    ...modifierStates,
     preventDefault: () => {
-      refused = true;
+      isPrevented = true;
     },
   });
-  return refused;
+  return isPrevented;
 }
 
 test.each([
@@ -45,15 +45,15 @@ test('keys for writing and editing text still work, and those for the windows of
 test("a page can use the browser's shortcuts as its own", () => {
   const event = Object.assign(new Event('keydown', { cancelable: true }), { key: 's', ctrlKey: true });
   listeners.get('keydown')!(event);
-  const forBrowser = Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented')!;
-  expect(forBrowser.get!.call(event)).toBe(true);
+  const nativeProperty = Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented')!;
+  expect(nativeProperty.get!.call(event)).toBe(true);
   expect(event.defaultPrevented).toBe(false);
   event.preventDefault();
   expect(event.defaultPrevented).toBe(true);
 });
 
 test('a page decides where its own pictures can be dropped, but no file is opened', () => {
-  const isTaken = () => {
+  const isDropPrevented = () => {
     const event = Object.assign(new Event('dragover', { cancelable: true }), {
       dataTransfer: { types: ['Files'] },
     });
@@ -62,9 +62,9 @@ test('a page decides where its own pictures can be dropped, but no file is opene
   };
   for (const end of ['dragend', 'pointermove']) {
     listeners.get('dragstart')!({});
-    expect(isTaken()).toBe(false);
+    expect(isDropPrevented()).toBe(false);
     listeners.get(end)!({});
-    expect(isTaken()).toBe(true);
+    expect(isDropPrevented()).toBe(true);
   }
 });
 
@@ -77,8 +77,8 @@ test.each([
     composedPath: () => [{ matches: (selector: string) => selector.includes(localName) }],
   });
   listeners.get('dragover')!(event);
-  const forBrowser = Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented')!;
-  expect(forBrowser.get!.call(event)).toBe(isRefused);
+  const nativeProperty = Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented')!;
+  expect(nativeProperty.get!.call(event)).toBe(isRefused);
 });
 
 test.each([
@@ -94,7 +94,7 @@ test.each([
       composedPath: () => [{ localName }],
     });
     listeners.get(type)!(event);
-    const forBrowser = Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented')!;
-    expect(forBrowser.get!.call(event)).toBe(isRefused);
+    const nativeProperty = Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented')!;
+    expect(nativeProperty.get!.call(event)).toBe(isRefused);
   },
 );

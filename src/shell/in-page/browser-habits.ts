@@ -1,7 +1,7 @@
 import { scriptOf } from '../tools/script-of';
 
 /** Runs in every frame: what a browser does by itself with keys, clicks and dropped files has no place in the client. */
-export const WITHOUT_BROWSER_HABITS = scriptOf(dropBrowserHabits);
+export const BROWSER_HABITS_SCRIPT = scriptOf(dropBrowserHabits);
 
 function dropBrowserHabits(): void {
   // Keys for editing text stay allowed with Ctrl. With Shift as well, some of the letters open the browser's settings
@@ -75,16 +75,16 @@ function dropBrowserHabits(): void {
    * dropped. A dragged picture, too, has the type "Files".
    */
   let isDragOfPage = false;
-  const dragBegins = () => {
+  const onDragStart = () => {
     isDragOfPage = true;
     // "dragend" doesn't come if the page has removed what was dragged, but no pointer moves during a drag.
-    addEventListener('pointermove', dragEnds, { capture: true, once: true });
+    addEventListener('pointermove', onDragEnd, { capture: true, once: true });
   };
-  const dragEnds = () => {
+  const onDragEnd = () => {
     isDragOfPage = false;
   };
-  addEventListener('dragstart', dragBegins, true);
-  addEventListener('dragend', dragEnds, true);
+  addEventListener('dragstart', onDragStart, true);
+  addEventListener('dragend', onDragEnd, true);
   /** A file field takes files, and a text field takes links. Anywhere else the browser would open them. */
   const wouldBrowserOpen = (event: DragEvent): boolean => {
     const types = event.dataTransfer?.types ?? [];

@@ -1,10 +1,10 @@
 import type { PageNews } from './port-script';
 
 /**
- * Reports when the page gets or loses the keyboard, and its title. `keyboardMoved` is the message of nested frames that
- * get or lose it. Runs in the page: uses nothing from this module but types.
+ * Reports when the page gets or loses the keyboard, and its title. Nested frames that get or lose it send
+ * `keyboardMessage`. Runs in the page: uses nothing from this module but types.
  */
-export function reportFocusAndTitle(keyboardMoved: string, report: (news: PageNews) => void): void {
+export function reportFocusAndTitle(keyboardMessage: string, report: (news: PageNews) => void): void {
   const onFocus = ({ target }: Event) => target === window && report({ is: 'focus', on: true });
   addEventListener('focus', onFocus, true);
   const onBlur = ({ target }: Event) => {
@@ -14,7 +14,7 @@ export function reportFocusAndTitle(keyboardMoved: string, report: (news: PageNe
   addEventListener('blur', onBlur, true);
   // The browser tells only a nested frame that it gets the keyboard from another page, or loses it to one.
   const onNestedFocus = (event: MessageEvent) => {
-    if (event.data !== keyboardMoved) return;
+    if (event.data !== keyboardMessage) return;
     event.stopImmediatePropagation();
     report({ is: 'focus', on: document.hasFocus() });
   };

@@ -13,9 +13,9 @@ export const TYPING_KEY = 'velmoraTyping';
  * Runs in every frame. Keeps `focus()` from taking the keyboard from another page of the window while the student is
  * typing there. A question that opened would interrupt the word, and the next space would press its button.
  */
-export const GUARD_FOCUS = scriptOf(guardFocus, findRootPage, forEachDocument, TYPING_KEY);
+export const FOCUS_GUARD_SCRIPT = scriptOf(guardFocus, findRootPage, forEachDocument, TYPING_KEY);
 
-function guardFocus(findRoot: typeof findRootPage, forEach: typeof forEachDocument, key: string): void {
+function guardFocus(findRoot: typeof findRootPage, onDocument: typeof forEachDocument, key: string): void {
   const { top } = window;
   const root = findRoot();
   const reportTyping = (typingMs: number) => top?.postMessage({ [key]: typingMs }, '*');
@@ -73,7 +73,7 @@ function guardFocus(findRoot: typeof findRootPage, forEach: typeof forEachDocume
       node.querySelectorAll<HTMLElement>('[autofocus]').forEach(preventAutofocus);
     }
   });
-  forEach(() => {
+  onDocument(() => {
     // Not in every page: it would slow down those that add many elements.
     if (isTypingElsewhere()) observer.observe(document, { childList: true, subtree: true });
   });

@@ -2,67 +2,68 @@ import { scriptOf } from '../tools/script-of';
 import { findRootPage } from './root-page';
 
 /** What a nested frame tells its page when it gets or loses the keyboard, and what the page answers to give it back. */
-export const KEYBOARD_MOVED = 'velmoraKeyboardMoved';
+export const KEYBOARD_MESSAGE = 'velmoraKeyboardMoved';
 
 /**
  * Runs in every frame. Gives the focus back to the element that had it when the page lost the keyboard. The engine takes
  * the cursor out of a frame then, and never puts it back.
  */
-export const RETURN_FOCUS = scriptOf(returnFocus, findRootPage, KEYBOARD_MOVED);
+export const FOCUS_RETURN_SCRIPT = scriptOf(returnFocus, findRootPage, KEYBOARD_MESSAGE);
 
-function returnFocus(findRoot: typeof findRootPage, keyboardMoved: string): void {
+function returnFocus(findRoot: typeof findRootPage, keyboardMessage: string): void {
   const root = findRoot();
 
-  let lastBlurred: EventTarget | null = null;
+  let lastBlurredElement: EventTarget | null = null;
   /**
    * The element that had the focus when the frame last lost it. Undefined until that has happened once; then the page's
    * `autofocus` element gets the focus, because the engine can't focus it in a frame that isn't drawn yet.
    */
-  let focusedBefore: EventTarget | null | undefined;
+  let lastFocusedElement: EventTarget | null | undefined;
   /** The nested frame that had the keyboard when the page lost it. */
-  let focusedFrame: Window | null = null;
+  let lastFocusedFrame: Window | null = null;
   /**
    * True while a mouse press is handled. The press focuses an element itself, and the input method would stay off if
    * another one had got the focus just before.
    */
   let isMousePressed = false;
-  const on = (
+  const listen = (
     name: 'focus' | 'blur' | 'focusout' | 'mousedown',
     listener: (target: EventTarget | null) => void,
   ) => addEventListener(name, ({ target }) => listener(target), true);
-  on('mousedown', () => {
+  listen('mousedown', () => {
     isMousePressed = true;
     setTimeout(() => {
       isMousePressed = false;
     });
   });
-  on('focusout', target => {
-    lastBlurred = target;
+  listen('focusout', target => {
+    lastBlurredElement = target;
     // Needed only if the whole frame is losing the focus: then "blur" follows at once.
     setTimeout(() => {
-      lastBlurred = null;
+      lastBlurredElement = null;
     });
   });
-  on('blur', target => {
+  listen('blur', target => {
     if (target !== window) return;
-    focusedBefore = lastBlurred;
-    focusedFrame = null;
+    lastFocusedElement = lastBlurredElement;
+    lastFocusedFrame = null;
   });
   const restoreFocus = () => {
     if (isMousePressed || document.activeElement !== document.body) return;
-    if (focusedFrame) {
-      focusedFrame.focus();
-      focusedFrame.postMessage(keyboardMoved, '*');
+    if (lastFocusedFrame) {
+      lastFocusedFrame.focus();
+      lastFocusedFrame.postMessage(keyboardMessage, '*');
       return;
     }
-    const element = focusedBefore === undefined ? document.querySelector('[autofocus]') : focusedBefore;
+    const element =
+      lastFocusedElement === undefined ? document.querySelector('[autofocus]') : lastFocusedElement;
     if (element instanceof HTMLElement) element.focus({ preventScroll: true });
   };
   const onKeyboardMoved = (event: MessageEvent) => {
-    if (event.data !== keyboardMoved) return;
+    if (event.data !== keyboardMessage) return;
     if (root === window) {
       // The port hears this message, too.
-      if (!document.hasFocus()) focusedFrame = event.source as Window;
+      if (!document.hasFocus()) lastFocusedFrame = event.source as Window;
       return;
     }
     event.stopImmediatePropagation();
@@ -70,7 +71,7 @@ function returnFocus(findRoot: typeof findRootPage, keyboardMoved: string): void
   };
   addEventListener('message', onKeyboardMoved, true);
   const notifyRoot = (target: EventTarget | null) =>
-    target === window && root.postMessage(keyboardMoved, '*');
-  on('focus', root === window ? target => target === window && restoreFocus() : notifyRoot);
-  if (root !== window) on('blur', notifyRoot);
+    target === window && root.postMessage(keyboardMessage, '*');
+  listen('focus', root === window ? target => target === window && restoreFocus() : notifyRoot);
+  if (root !== window) listen('blur', notifyRoot);
 }

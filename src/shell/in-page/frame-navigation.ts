@@ -7,7 +7,7 @@ import { findRootPage } from './root-page';
  * engine refuses that: a frame may navigate only itself, the frames in it, and the top window. So the page that contains the
  * other frame does it. Where that is the page of a view or window, `replaceTop` leads there.
  */
-export const NAVIGATE_FRAMES = scriptOf(navigateFrames, findRootPage, linkOf, targetOf);
+export const FRAME_NAVIGATION_SCRIPT = scriptOf(navigateFrames, findRootPage, linkOf, targetOf);
 
 function navigateFrames(
   findRoot: typeof findRootPage,
@@ -31,7 +31,7 @@ function navigateFrames(
     }
     return pages;
   };
-  const namedFrames = ({ document: page }: Window) => [...page.querySelectorAll('frame[name], iframe[name]')];
+  const namedFrames = (page: Window) => [...page.document.querySelectorAll('frame[name], iframe[name]')];
 
   /** The page that may navigate the target, and its name there. Undefined if this frame may do so itself. */
   const findNavigator = (target: string): [page: Window, name: string] | undefined => {

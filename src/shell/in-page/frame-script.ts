@@ -1,18 +1,18 @@
-import { KEEP_PACE } from './animation-frames';
-import { WITHOUT_BROWSER_HABITS } from './browser-habits';
-import { GUARD_FOCUS } from './focus-guard';
-import { RETURN_FOCUS } from './focus-return';
-import { NAVIGATE_FRAMES } from './frame-navigation';
-import { FULL_SCREEN_EXITS } from './full-screen';
-import { BRING_IDLE_TIME } from './idle-time';
-import { OBSERVE_AHEAD } from './intersection-observer';
+import { ANIMATION_FRAMES_SCRIPT } from './animation-frames';
+import { BROWSER_HABITS_SCRIPT } from './browser-habits';
+import { FOCUS_GUARD_SCRIPT } from './focus-guard';
+import { FOCUS_RETURN_SCRIPT } from './focus-return';
+import { FRAME_NAVIGATION_SCRIPT } from './frame-navigation';
+import { FULL_SCREEN_SCRIPT } from './full-screen';
+import { IDLE_TIME_SCRIPT } from './idle-time';
+import { INTERSECTION_OBSERVER_SCRIPT } from './intersection-observer';
 import { withLastingListeners } from './lasting-listeners';
-import { LOAD_WHEN_NEAR } from './lazy-loading';
-import { FOLLOW_MOUSE } from './pressed-mouse';
-import { RESUME_SOUNDS } from './sounds';
-import { REPLACE_TOP } from './top-window';
-import { FIRE_UNLOAD } from './unload';
-import { FOLLOW_VISIBILITY } from './visibility';
+import { LAZY_LOADING_SCRIPT } from './lazy-loading';
+import { PRESSED_MOUSE_SCRIPT } from './pressed-mouse';
+import { SOUNDS_SCRIPT } from './sounds';
+import { TOP_WINDOW_SCRIPT } from './top-window';
+import { UNLOAD_SCRIPT } from './unload';
+import { VISIBILITY_SCRIPT } from './visibility';
 
 /**
  * Runs in every frame before its page's own scripts. To the browser each page is a frame of the host page. These scripts
@@ -26,19 +26,19 @@ import { FOLLOW_VISIBILITY } from './visibility';
  */
 export const FRAME_SCRIPT = withLastingListeners(
   [
-    BRING_IDLE_TIME,
-    FIRE_UNLOAD,
-    FOLLOW_MOUSE,
-    FOLLOW_VISIBILITY,
-    FULL_SCREEN_EXITS,
-    GUARD_FOCUS,
-    KEEP_PACE,
-    LOAD_WHEN_NEAR,
-    NAVIGATE_FRAMES,
-    OBSERVE_AHEAD,
-    REPLACE_TOP,
-    RESUME_SOUNDS,
-    RETURN_FOCUS,
-    WITHOUT_BROWSER_HABITS,
+    IDLE_TIME_SCRIPT,
+    UNLOAD_SCRIPT,
+    PRESSED_MOUSE_SCRIPT,
+    VISIBILITY_SCRIPT,
+    FULL_SCREEN_SCRIPT,
+    FOCUS_GUARD_SCRIPT,
+    ANIMATION_FRAMES_SCRIPT,
+    LAZY_LOADING_SCRIPT,
+    FRAME_NAVIGATION_SCRIPT,
+    INTERSECTION_OBSERVER_SCRIPT,
+    TOP_WINDOW_SCRIPT,
+    SOUNDS_SCRIPT,
+    FOCUS_RETURN_SCRIPT,
+    BROWSER_HABITS_SCRIPT,
   ].join(''),
 );

@@ -2,18 +2,18 @@ import { scriptOf } from '../tools/script-of';
 import { findRootPage } from './root-page';
 
 /** The message that has a page leave full screen. Its nested frames send it, and the host page. */
-export const LEAVE_SCREEN = 'velmoraLeaveScreen';
+export const LEAVE_MESSAGE = 'velmoraLeaveScreen';
 
 /**
  * Runs in every frame. Nested frames use the browser's own full screen. The browser can't take an app's window out of
  * that, and leaves Esc to the frame, so the page around it is told to leave.
  */
-export const FULL_SCREEN_EXITS = scriptOf(addExits, findRootPage, LEAVE_SCREEN);
+export const FULL_SCREEN_SCRIPT = scriptOf(addExits, findRootPage, LEAVE_MESSAGE);
 
-function addExits(findRoot: typeof findRootPage, leaveScreen: string): void {
+function addExits(findRoot: typeof findRootPage, leaveMessage: string): void {
   const root = findRoot();
   // `followFullScreen` hears this message.
-  const leave = () => root.postMessage(leaveScreen, '*');
+  const leave = () => root.postMessage(leaveMessage, '*');
 
   // The browser's own video controls keep clicks and keys to themselves, and can't take an app's window out of full screen.
   // So in full screen their button moves to the top right corner, and `onButtonClick` takes the clicks there. The film loses
@@ -96,7 +96,7 @@ function addExits(findRoot: typeof findRootPage, leaveScreen: string): void {
  * its view, and `report` has the shell enlarge view and window to the whole screen, as for a class. Runs in the page:
  * uses nothing from this module but types.
  */
-export function followFullScreen(leaveScreen: string, report: (on: boolean) => void): void {
+export function followFullScreen(leaveMessage: string, report: (on: boolean) => void): void {
   const MARK = 'fills-screen';
   /** How the element looks then, as by the browser's own rules. */
   const fillingStyle = new CSSStyleSheet();
@@ -115,7 +115,7 @@ export function followFullScreen(leaveScreen: string, report: (on: boolean) => v
   let isPopover = false;
   /** The event of the function that the page has called. Many pages listen to both, and must not hear of a change twice. */
   let changeEvent = 'fullscreenchange';
-  const browsersElement = Object.getOwnPropertyDescriptor(Document.prototype, 'fullscreenElement')!.get!;
+  const readBrowsersElement = Object.getOwnPropertyDescriptor(Document.prototype, 'fullscreenElement')!.get!;
   const browsersExit = Document.prototype.exitFullscreen;
   // Taken before the page can replace them.
   const { requestAnimationFrame: atNextFrame } = window;
@@ -161,27 +161,27 @@ export function followFullScreen(leaveScreen: string, report: (on: boolean) => v
     element.removeAttribute(MARK);
     if (isPopover) element.removeAttribute('popover');
   };
-  const removal = new MutationObserver(() => filledElement?.isConnected || void setFilledElement(null));
+  const observer = new MutationObserver(() => filledElement?.isConnected || void setFilledElement(null));
 
-  const setFilledElement = async (next: Element | null) => {
-    const former = filledElement;
-    if (former === next) return;
-    removal.disconnect();
-    if (former) lower(former);
-    filledElement = next;
-    if (next) {
-      raise(next);
-      removal.observe(document, { childList: true, subtree: true });
+  const setFilledElement = async (nextElement: Element | null) => {
+    const formerElement = filledElement;
+    if (formerElement === nextElement) return;
+    observer.disconnect();
+    if (formerElement) lower(formerElement);
+    filledElement = nextElement;
+    if (nextElement) {
+      raise(nextElement);
+      observer.observe(document, { childList: true, subtree: true });
     }
-    if (!former !== !next) {
-      const { innerWidth: width } = window;
-      const isResized = () => (next ? innerWidth >= screen.availWidth : innerWidth !== width);
-      report(next !== null);
+    if (!formerElement !== !nextElement) {
+      const { innerWidth: widthBefore } = window;
+      const isResized = () => (nextElement ? innerWidth >= screen.availWidth : innerWidth !== widthBefore);
+      report(nextElement !== null);
       const end = performance.now() + RESIZE_LIMIT_MS;
       while (!isResized() && performance.now() < end) await new Promise(resolve => setTimeout(resolve, 20));
     }
-    const place = next ?? former!;
-    const target = place.isConnected ? place : document;
+    const changedElement = nextElement ?? formerElement!;
+    const target = changedElement.isConnected ? changedElement : document;
     target.dispatchEvent(new Event(changeEvent, { bubbles: true, composed: true }));
   };
 
@@ -211,29 +211,29 @@ export function followFullScreen(leaveScreen: string, report: (on: boolean) => v
     webkitExitFullscreen: exitFullscreen,
     webkitCancelFullScreen: exitFullscreen,
   });
-  const fullscreenElement = {
+  const elementProperty = {
     configurable: true,
-    get: () => filledElement ?? browsersElement.call(document),
+    get: () => filledElement ?? readBrowsersElement.call(document),
   };
   for (const name of ['fullscreenElement', 'webkitFullscreenElement', 'webkitCurrentFullScreenElement'])
-    Object.defineProperty(Document.prototype, name, fullscreenElement);
+    Object.defineProperty(Document.prototype, name, elementProperty);
   Object.defineProperty(Document.prototype, 'webkitIsFullScreen', {
     configurable: true,
-    get: () => fullscreenElement.get() !== null,
+    get: () => elementProperty.get() !== null,
   });
 
   // The button in the browser's own video controls, and nested frames, use the browser's full screen after all.
   addEventListener(
     'fullscreenchange',
-    ({ isTrusted }) => isTrusted && report(fullscreenElement.get() !== null),
+    ({ isTrusted }) => isTrusted && report(elementProperty.get() !== null),
   );
   // The browser reports full screen only when it draws the next frame. If `exitFullscreen` is called before that, full
   // screen never ends.
-  const leave = () => atNextFrame(() => fullscreenElement.get() && void exitFullscreen());
-  const onExit = (event: MessageEvent) => {
-    if (event.data !== leaveScreen) return;
+  const leave = () => atNextFrame(() => elementProperty.get() && void exitFullscreen());
+  const onLeaveMessage = (event: MessageEvent) => {
+    if (event.data !== leaveMessage) return;
     event.stopImmediatePropagation();
     leave();
   };
-  addEventListener('message', onExit, true);
+  addEventListener('message', onLeaveMessage, true);
 }

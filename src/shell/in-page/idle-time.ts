@@ -5,7 +5,7 @@ import { scriptOf } from '../tools/script-of';
  * `requestIdleCallback` only when the next picture is drawn. A page at rest draws none, and so would never do what it has
  * put off. (With a time limit instead, such work would also interrupt busy pages.)
  */
-export const BRING_IDLE_TIME = scriptOf(bringIdleTime);
+export const IDLE_TIME_SCRIPT = scriptOf(bringIdleTime);
 
 function bringIdleTime(): void {
   // Taken before frameworks replace them, which would do work of their own after each call.

@@ -6,7 +6,7 @@ import { findRootPage } from './root-page';
  * `IntersectionObserver` with a margin says that it is near. By default the browser looks from the host page, and there no
  * margin reaches beyond the page's own frame.
  */
-export const OBSERVE_AHEAD = scriptOf(observeAhead, findRootPage);
+export const INTERSECTION_OBSERVER_SCRIPT = scriptOf(observeAhead, findRootPage);
 
 function observeAhead(findRoot: typeof findRootPage): void {
   if (findRoot() !== window) return;

@@ -6,7 +6,7 @@ import { findRootPage } from './root-page';
  * a picture with `loading="lazy"` into sight. Its own observer has a margin around scroll areas and no root, which fails there.
  * One whose root is the frame's document works.
  */
-export const LOAD_WHEN_NEAR = scriptOf(loadWhenNear, findRootPage);
+export const LAZY_LOADING_SCRIPT = scriptOf(loadWhenNear, findRootPage);
 
 function loadWhenNear(findRoot: typeof findRootPage): void {
   // Taken before frameworks replace them, which would do work of their own after each call.
@@ -29,8 +29,8 @@ function loadWhenNear(findRoot: typeof findRootPage): void {
       { root: document, ...margin },
     );
     const observeLazyElements = () => {
-      const lazy = document.querySelectorAll(':is(img, iframe)[loading=lazy]');
-      for (const element of lazy) observer.observe(element);
+      const lazyElements = document.querySelectorAll(':is(img, iframe)[loading=lazy]');
+      for (const element of lazyElements) observer.observe(element);
     };
     observeLazyElements();
     const changes = { childList: true, subtree: true, attributeFilter: ['loading'] };

@@ -19,7 +19,7 @@ export interface Outbox {
  * later is taken before the page can change it.
  */
 export function makeOutbox(
-  { lastWord, piecesAtOnce, secret }: PortConfig,
+  { lastWordPrefix, piecesAtOnce, secret }: PortConfig,
   isRootFrame: boolean,
   sendToShell: (text: string) => void,
   encode: ValueCodec['encode'],
@@ -37,7 +37,7 @@ export function makeOutbox(
   const setLeaving = ({ type, isTrusted }: Event) => {
     if (!isTrusted) return;
     leavingDocument = type === 'pagehide' ? document : null;
-    if (leavingDocument) hurry();
+    if (leavingDocument) flushAsLastWords();
   };
   addEventListener('pagehide', setLeaving, true);
   addEventListener('pageshow', setLeaving, true);
@@ -46,22 +46,22 @@ export function makeOutbox(
    * A message that waits to be sent. A long one goes in pieces, so that other pages' messages get through in between,
    * and the page's next messages wait for it. `body` is all but its first part, which has the kind and the key.
    */
-  type Message = { kind: string; body: string[]; pieces: string[]; sentPieces: number; next: Message | null };
-  let first: Message | null = null;
-  let last: Message | null = null;
-  let untakenPieces = 0;
-  const send = (all: boolean) => {
-    while (first && (all || untakenPieces < piecesAtOnce)) {
-      const { pieces, sentPieces } = first;
-      first.sentPieces += 1;
-      if (first.sentPieces < pieces.length) untakenPieces += 1;
-      else first = first.next;
-      sendToShell(pieces[sentPieces]!);
+  type Message = { kind: string; body: string[]; pieces: string[]; sentCount: number; next: Message | null };
+  let firstMessage: Message | null = null;
+  let lastMessage: Message | null = null;
+  let untakenCount = 0;
+  const send = (isFlush: boolean) => {
+    while (firstMessage && (isFlush || untakenCount < piecesAtOnce)) {
+      const { pieces, sentCount } = firstMessage;
+      firstMessage.sentCount += 1;
+      if (firstMessage.sentCount < pieces.length) untakenCount += 1;
+      else firstMessage = firstMessage.next;
+      sendToShell(pieces[sentCount]!);
     }
   };
 
   // Put together as text, so that nothing the page has changed can alter what kind of message it is.
-  const withHead = (kind: string, key: string, [start, ...texts]: string[]) => [
+  const addHead = (kind: string, key: string, [start, ...texts]: string[]) => [
     `["${kind}",${stringify(key)},${start}`,
     ...texts,
   ];
@@ -71,13 +71,13 @@ export function makeOutbox(
    */
   const sendLastWord = (kind: string, body: string[]) => {
     lastWordCount += 1;
-    const texts = withHead(kind, `${lastWord}${documentId}-${lastWordCount}`, body);
+    const texts = addHead(kind, `${lastWordPrefix}${documentId}-${lastWordCount}`, body);
     const word: LastWord = { secret, text: texts.join(''), isRootFrame };
     window.top!.postMessage(word, '*');
     for (const piece of cut(texts)) sendToShell(piece);
   };
-  const hurry = () => {
-    for (; first; first = first.next) sendLastWord(first.kind, first.body);
+  const flushAsLastWords = () => {
+    for (; firstMessage; firstMessage = firstMessage.next) sendLastWord(firstMessage.kind, firstMessage.body);
   };
 
   return {
@@ -86,15 +86,15 @@ export function makeOutbox(
       const [json, ...texts] = encode(values);
       const body = [`${stringify(`${channel}`)}]\n${json}`, ...texts];
       if (isPageLeaving()) return sendLastWord(kind, body);
-      const message = { kind, body, pieces: cut(withHead(kind, key, body)), sentPieces: 0, next: null };
-      if (first) last!.next = message;
-      else first = message;
-      last = message;
+      const message = { kind, body, pieces: cut(addHead(kind, key, body)), sentCount: 0, next: null };
+      if (firstMessage) lastMessage!.next = message;
+      else firstMessage = message;
+      lastMessage = message;
       send(false);
     },
     flush: () => send(true),
     pieceTaken() {
-      untakenPieces -= 1;
+      untakenCount -= 1;
       send(false);
     },
   };

@@ -17,10 +17,10 @@ export const HISTORY_BINDING = 'velmoraHistory';
 export const OWN_HISTORY = scriptOf(keepOwnHistory, HISTORY_BINDING);
 
 /** Runs in the page: uses nothing from this module but types. */
-function keepOwnHistory(binding: string): void {
+function keepOwnHistory(bindingName: string): void {
   const scope = globalThis as unknown as Record<string, (text: string) => void>;
-  const sendToShell = scope[binding];
-  delete scope[binding];
+  const sendToShell = scope[bindingName];
+  delete scope[bindingName];
   const isNested = parent !== top && parent !== window;
   if (!sendToShell || window === top || isNested) return;
 
@@ -31,7 +31,7 @@ function keepOwnHistory(binding: string): void {
   let currentIndex = 0;
   let addedCount = 0;
   const saveScrollPosition = () => Object.assign(entries[currentIndex]!, { left: scrollX, top: scrollY });
-  type Navigating = Event & { navigationType: string; destination: { sameDocument: boolean } };
+  type NavigationEvent = Event & { navigationType: string; destination: { sameDocument: boolean } };
   const { navigation, scheduler } = window as unknown as {
     navigation: EventTarget;
     scheduler: { postTask(task: () => void, options: { priority: string }): Promise<void> };
@@ -47,7 +47,7 @@ function keepOwnHistory(binding: string): void {
       true,
     );
   navigation.addEventListener('currententrychange', event => {
-    const { navigationType } = event as Navigating;
+    const { navigationType } = event as NavigationEvent;
     if (navigationType === 'traverse') {
       isStepTakenBack = true;
       setTimeout(() => {
@@ -65,16 +65,16 @@ function keepOwnHistory(binding: string): void {
     report({ is: isNew ? 'new' : 'replaced', url: location.href });
   });
   navigation.addEventListener('navigate', event => {
-    const { navigationType, destination } = event as Navigating;
+    const { navigationType, destination } = event as NavigationEvent;
     if (!destination.sameDocument) report({ is: 'leaving', replaces: navigationType === 'replace' });
   });
 
   /**
    * Counts from where the page was when it called. A link to "#" that calls `back()` adds an entry right after that, so
-   * `addedCountThen` is the number of added entries at the call.
+   * `addedCountAtCall` is the number of added entries at the call.
    */
-  const go = (requestedDistance: number, addedCountThen: number) => {
-    const distance = requestedDistance - (addedCount - addedCountThen);
+  const go = (requestedDistance: number, addedCountAtCall: number) => {
+    const distance = requestedDistance - (addedCount - addedCountAtCall);
     const entry = entries[currentIndex + distance];
     if (distance < 0) report({ is: 'back', steps: -distance, leaves: !entry });
     if (!entry || distance === 0) return;

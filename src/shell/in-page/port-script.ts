@@ -3,8 +3,8 @@ import { makeValueCodec } from '../messages/value-codec';
 import { type PagePort, PORT_GLOBAL } from '../page';
 import type { Transferable } from '../types';
 import { reportFocusAndTitle } from './focus-and-title';
-import { KEYBOARD_MOVED } from './focus-return';
-import { followFullScreen, LEAVE_SCREEN } from './full-screen';
+import { KEYBOARD_MESSAGE } from './focus-return';
+import { followFullScreen, LEAVE_MESSAGE } from './full-screen';
 import { makeOutbox } from './outbox';
 import { reportDragging } from './window-dragging';
 
@@ -32,10 +32,10 @@ export interface PortConfig {
   /** Known to the shell and its script only. */
   secret: string;
   blockingAddress: string;
-  global: string;
-  lastWord: string;
-  keyboardMoved: string;
-  leaveScreen: string;
+  globalName: string;
+  lastWordPrefix: string;
+  keyboardMessage: string;
+  leaveMessage: string;
   pageId: number;
   windowId: number;
   /** Name of the bridge script; "" for a page without one. */
@@ -68,17 +68,17 @@ ${bridgeSource}
 
 type PageConfig = Omit<
   PortConfig,
-  'global' | 'lastWord' | 'keyboardMoved' | 'leaveScreen' | 'piecesAtOnce' | 'pieceTaken'
+  'globalName' | 'lastWordPrefix' | 'keyboardMessage' | 'leaveMessage' | 'piecesAtOnce' | 'pieceTaken'
 >;
 
 export const makePortConfig = (config: PageConfig): PortConfig => ({
   ...config,
   piecesAtOnce: PIECES_AT_ONCE,
   pieceTaken: PIECE_TAKEN,
-  global: PORT_GLOBAL,
-  lastWord: LAST_WORD,
-  keyboardMoved: KEYBOARD_MOVED,
-  leaveScreen: LEAVE_SCREEN,
+  globalName: PORT_GLOBAL,
+  lastWordPrefix: LAST_WORD,
+  keyboardMessage: KEYBOARD_MESSAGE,
+  leaveMessage: LEAVE_MESSAGE,
 });
 
 /**
@@ -159,11 +159,11 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
     outbox.flush();
     // A page that is being left has no use for the answer, and the engine refuses its blocking requests.
     if (outbox.isPageLeaving()) return undefined;
-    const answer = new XMLHttpRequest();
-    answer.open('GET', config.blockingAddress + key, false);
-    answer.send();
-    if (answer.status !== 200) throw new Error(answer.responseText);
-    return codec.decode(answer.responseText);
+    const request = new XMLHttpRequest();
+    request.open('GET', config.blockingAddress + key, false);
+    request.send();
+    if (request.status !== 200) throw new Error(request.responseText);
+    return codec.decode(request.responseText);
   };
 
   const join = joiner();
@@ -184,17 +184,17 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
 
   if (isRootFrame) {
     makeTopLevel();
-    parts.reportFocusAndTitle(config.keyboardMoved, report);
-    parts.followFullScreen(config.leaveScreen, on => report({ is: 'full-screen', on }));
+    parts.reportFocusAndTitle(config.keyboardMessage, report);
+    parts.followFullScreen(config.leaveMessage, on => report({ is: 'full-screen', on }));
     parts.reportDragging(report);
   }
   if (config.bridge) startBridge();
 
   /** Makes a view look like a top-level page to its own scripts. */
   function makeTopLevel(): void {
-    const own = { configurable: true, enumerable: true };
-    Object.defineProperty(window, 'parent', { ...own, value: window, writable: true });
-    Object.defineProperty(window, 'frameElement', { ...own, value: null });
+    const attributes = { configurable: true, enumerable: true };
+    Object.defineProperty(window, 'parent', { ...attributes, value: window, writable: true });
+    Object.defineProperty(window, 'frameElement', { ...attributes, value: null });
   }
 
   function startBridge(): void {
@@ -220,7 +220,7 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
           };
         },
       };
-      scope[config.global] = port;
+      scope[config.globalName] = port;
       runBridge();
     } catch (error) {
       report({
@@ -229,7 +229,7 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
         error: error instanceof Error ? `${error.stack}` : `${error}`,
       });
     } finally {
-      delete scope[config.global];
+      delete scope[config.globalName];
     }
   }
 }

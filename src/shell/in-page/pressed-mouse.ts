@@ -5,7 +5,7 @@ import { scriptOf } from '../tools/script-of';
  * piece too far and lets go there. The browser does so by itself, unless the page has prevented the press's own effects,
  * as games do.
  */
-export const FOLLOW_MOUSE = scriptOf(followMouse);
+export const PRESSED_MOUSE_SCRIPT = scriptOf(followMouse);
 
 function followMouse(): void {
   const followPress = ({ isTrusted, pointerType, pointerId }: PointerEvent) => {

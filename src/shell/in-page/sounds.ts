@@ -4,7 +4,7 @@ import { scriptOf } from '../tools/script-of';
  * Runs in every frame. When its audio process dies, the browser suspends each `AudioContext`, and only the page can
  * resume it. Pages don't expect that: a game would be silent until the student leaves it.
  */
-export const RESUME_SOUNDS = scriptOf(resumeSounds);
+export const SOUNDS_SCRIPT = scriptOf(resumeSounds);
 
 function resumeSounds(): void {
   /** While there is nothing to play the sound on, each try fails, and causes the next one. */

@@ -11,14 +11,14 @@ export const TOP_KEY = 'velmoraTop';
  * can't replace it. So what a frame sends to `top` is passed on to the page of its window or view: messages, forms and
  * new addresses.
  */
-export const REPLACE_TOP = scriptOf(replaceTop, findRootPage, linkOf, targetOf, TOP_KEY, FORM_MARK);
+export const TOP_WINDOW_SCRIPT = scriptOf(replaceTop, findRootPage, linkOf, targetOf, TOP_KEY, FORM_MARK);
 
 function replaceTop(
   findRoot: typeof findRootPage,
   findLink: typeof linkOf,
   findTarget: typeof targetOf,
   key: string,
-  mark: string,
+  formMark: string,
 ): void {
   // Read before the port changes `parent`.
   const { top, parent } = window;
@@ -31,11 +31,11 @@ function replaceTop(
    * sent it. If the frame shows a page of another origin by now, that one must not speak for it.
    */
   const passOn = (event: MessageEvent) => {
-    const returned = event.source === top && event.data?.[key];
-    if (!returned) return;
+    const returnedMessage = event.source === top && event.data?.[key];
+    if (!returnedMessage) return;
     event.stopImmediatePropagation();
-    if (returned.origin === readOrigin.call(window))
-      root.postMessage(returned.message, '*', [...event.ports]);
+    if (returnedMessage.origin === readOrigin.call(window))
+      root.postMessage(returnedMessage.message, '*', [...event.ports]);
   };
   addEventListener('message', passOn, true);
 
@@ -45,9 +45,11 @@ function replaceTop(
   };
   /** Changes an attribute until the browser has read it. */
   const setBriefly = (element: Element, name: string, value: string) => {
-    const former = element.getAttribute(name);
+    const previousValue = element.getAttribute(name);
     element.setAttribute(name, value);
-    setTimeout(() => (former === null ? element.removeAttribute(name) : element.setAttribute(name, former)));
+    setTimeout(() =>
+      previousValue === null ? element.removeAttribute(name) : element.setAttribute(name, previousValue),
+    );
   };
 
   /** Marks a form for the top window, so that the shell can send its fields. The engine would navigate without them. */
@@ -60,14 +62,14 @@ function replaceTop(
     setBriefly(sender, `${prefix}target`, isPost || root === window ? '_self' : '_top');
     if (!isPost || root === window) return;
     const address = new URL(readSetting('action') || location.href, document.baseURI);
-    address.hash = mark;
+    address.hash = formMark;
     setBriefly(sender, `${prefix}action`, address.href);
   };
   // The page's own listeners run first, since they may change the form. Some of them stop the event.
-  let lastPrepared: SubmitEvent | undefined;
+  let lastPreparedEvent: SubmitEvent | undefined;
   const prepareOnce = (event: SubmitEvent) => {
-    if (event.defaultPrevented || event === lastPrepared) return;
-    lastPrepared = event;
+    if (event.defaultPrevented || event === lastPreparedEvent) return;
+    lastPreparedEvent = event;
     prepareForm(event.target as HTMLFormElement, event.submitter);
   };
   const prepareBeforeStop = (event: SubmitEvent) => {

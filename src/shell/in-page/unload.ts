@@ -1,19 +1,19 @@
 import { scriptOf } from '../tools/script-of';
 
 /** The message that a page will be removed. The host page sends it in browsers that don't tell the page themselves. */
-export const REMOVAL = 'velmoraRemoval';
+export const REMOVAL_MESSAGE = 'velmoraRemoval';
 
 /**
  * Runs in every frame. Pages save what the student has done at "unload", which browsers after version 156 no longer fire.
  * So this script fires it itself, with every browser, after the page's listeners for "pagehide".
  */
-export const FIRE_UNLOAD = scriptOf(fireUnload, REMOVAL);
+export const UNLOAD_SCRIPT = scriptOf(fireUnload, REMOVAL_MESSAGE);
 
-function fireUnload(removal: string): void {
+function fireUnload(removalMessage: string): void {
   /** Listeners get this type in the browser, which refuses them for "unload", or would call them a second time. */
   const UNLOAD_TYPE = 'velmoraUnload';
   const { dispatchEvent } = window;
-  const { addEventListener: add, removeEventListener: remove } = EventTarget.prototype;
+  const { addEventListener: addListener, removeEventListener: removeListener } = EventTarget.prototype;
 
   let handler: unknown = null;
   /** Takes the handler out of `<body onunload="...">`. The browser compiles it for an event that never comes. */
@@ -26,7 +26,7 @@ function fireUnload(removal: string): void {
     handler = window.onlanguagechange;
     body.removeAttribute('onlanguagechange');
   };
-  const property = {
+  const unloadProperty = {
     configurable: true,
     enumerable: true,
     get() {
@@ -39,7 +39,7 @@ function fireUnload(removal: string): void {
     },
   };
   for (const owner of [window, HTMLBodyElement.prototype, HTMLFrameSetElement.prototype])
-    Object.defineProperty(owner, 'onunload', property);
+    Object.defineProperty(owner, 'onunload', unloadProperty);
 
   const callHandler = (event: Event) => {
     if (typeof handler === 'function') handler.call(window, event);
@@ -52,28 +52,28 @@ function fireUnload(removal: string): void {
     isHiding = false;
     if (!isTrusted && !isRemoved) return;
     readAttribute();
-    add.call(window, UNLOAD_TYPE, callHandler, { once: true });
+    addListener.call(window, UNLOAD_TYPE, callHandler, { once: true });
     dispatchEvent(Object.defineProperty(new Event(UNLOAD_TYPE), 'type', { value: 'unload' }));
   };
   const moveListenerToEnd = () => {
     if (isHiding) return;
-    remove.call(window, 'pagehide', fireUnloadEvent);
-    add.call(window, 'pagehide', fireUnloadEvent);
+    removeListener.call(window, 'pagehide', fireUnloadEvent);
+    addListener.call(window, 'pagehide', fireUnloadEvent);
   };
   addEventListener('pagehide', fireUnloadEvent);
 
   // Read before the port replaces it.
   const realParent = window.parent;
   const onRemoval = (event: MessageEvent) => {
-    if (event.data !== removal || event.source !== realParent) return;
+    if (event.data !== removalMessage || event.source !== realParent) return;
     event.stopImmediatePropagation();
-    for (let index = 0; index < window.length; index++) window[index]!.postMessage(removal, '*');
+    for (let index = 0; index < window.length; index++) window[index]!.postMessage(removalMessage, '*');
     isRemoved = true;
     dispatchEvent(new PageTransitionEvent('pagehide'));
   };
   addEventListener('message', onRemoval, true);
 
-  const renameUnload = (method: typeof add) =>
+  const renameUnload = (method: typeof addListener) =>
     new Proxy(method, {
       apply(target, self, args) {
         const [type] = args;
@@ -87,7 +87,7 @@ function fireUnload(removal: string): void {
       },
     });
   Object.assign(EventTarget.prototype, {
-    addEventListener: renameUnload(add),
-    removeEventListener: renameUnload(remove),
+    addEventListener: renameUnload(addListener),
+    removeEventListener: renameUnload(removeListener),
   });
 }

@@ -12,21 +12,21 @@ export const VISIBILITY_KEY = 'velmoraSeen';
  * engine takes a page for visible as long as its process draws, even in a view that was taken out of its window or in a
  * window that the shell has hidden. The window's page knows better, and frames pass that on.
  */
-export const FOLLOW_VISIBILITY = scriptOf(followVisibility, forEachDocument, VISIBILITY_KEY);
+export const VISIBILITY_SCRIPT = scriptOf(followVisibility, forEachDocument, VISIBILITY_KEY);
 
-function followVisibility(forEach: typeof forEachDocument, key: string): void {
+function followVisibility(onDocument: typeof forEachDocument, key: string): void {
   // Read before the port replaces `window.parent`, which makes a view look like a top-level page.
   const realParent = window.parent;
   if (realParent === window) return;
   const readState = Object.getOwnPropertyDescriptor(Document.prototype, 'visibilityState')!.get!;
   let isSeen = true;
-  const visibility = (): DocumentVisibilityState => (isSeen ? readState.call(document) : 'hidden');
+  const readVisibility = (): DocumentVisibilityState => (isSeen ? readState.call(document) : 'hidden');
 
   const defineGetter = (names: string[], get: () => unknown) => {
     for (const name of names) Object.defineProperty(Document.prototype, name, { configurable: true, get });
   };
-  defineGetter(['visibilityState', 'webkitVisibilityState'], visibility);
-  defineGetter(['hidden', 'webkitHidden'], () => visibility() === 'hidden');
+  defineGetter(['visibilityState', 'webkitVisibilityState'], readVisibility);
+  defineGetter(['hidden', 'webkitHidden'], () => readVisibility() === 'hidden');
 
   /**
    * The frames that have asked, and so have their document. To reach into a frame before that would start the client's
@@ -51,13 +51,14 @@ function followVisibility(forEach: typeof forEachDocument, key: string): void {
       (source as Window).postMessage({ [key]: isSeen }, '*');
       return;
     }
-    const before = visibility();
+    const previousVisibility = readVisibility();
     isSeen = data[key] !== false;
     for (const frame of childFrames) frame.deref()?.postMessage({ [key]: isSeen }, '*');
-    if (visibility() !== before) document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
+    if (readVisibility() !== previousVisibility)
+      document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
   };
   addEventListener('visibilitychange', dropWrongEvent, true);
   addEventListener('message', onMessage, true);
   // `dropMessagesOfOtherViews` knows the frame by this message, even when it has gone.
-  forEach(() => realParent.postMessage({ [key]: null }, '*'));
+  onDocument(() => realParent.postMessage({ [key]: null }, '*'));
 }

@@ -37,15 +37,15 @@ export function reportDragging(report: (news: PageNews) => void): void {
     },
     true,
   );
-  const move = (event: PointerEvent) => isDragging && event.isPrimary && reportPhase(event, 'move');
-  addEventListener('pointermove', move, true);
-  const end = (event: PointerEvent) => {
+  const onMove = (event: PointerEvent) => isDragging && event.isPrimary && reportPhase(event, 'move');
+  addEventListener('pointermove', onMove, true);
+  const onEnd = (event: PointerEvent) => {
     if (!event.isPrimary) return;
     if (isDragging) reportPhase(event, 'end');
     isDragging = false;
     removeEventListener('touchmove', preventScrolling, true);
   };
-  addEventListener('pointerup', end, true);
-  addEventListener('pointercancel', end, true);
+  addEventListener('pointerup', onEnd, true);
+  addEventListener('pointercancel', onEnd, true);
   addEventListener('dblclick', event => isInDragRegion(event) && reportPhase(event, 'double-click'), true);
 }

@@ -16,8 +16,8 @@ export function makeValueCodec(
   fromBase64: (text: string) => Uint8Array,
 ): ValueCodec {
   type Tagged = { $: string; v: Transferable };
-  const LONG_TEXT = 16 * 1024;
-  const WITH_TEXTS = '#';
+  const LONG_TEXT_LENGTH = 16 * 1024;
+  const TEXTS_MARK = '#';
   /** The long texts of the value in hand, one after the other. */
   let texts: string[] = [];
   let textsLength = 0;
@@ -41,7 +41,7 @@ export function makeValueCodec(
   };
 
   const packText = (value: string): Transferable => {
-    if (value.length < LONG_TEXT) return value;
+    if (value.length < LONG_TEXT_LENGTH) return value;
     const start = textsLength;
     textsLength += value.length;
     texts.push(value);
@@ -199,11 +199,11 @@ export function makeValueCodec(
     encode: value =>
       withTexts([], () => {
         const json = stringify(pack(value));
-        return textsLength === 0 ? [json] : [`${WITH_TEXTS}${json.length}${WITH_TEXTS}${json}`, ...texts];
+        return textsLength === 0 ? [json] : [`${TEXTS_MARK}${json.length}${TEXTS_MARK}${json}`, ...texts];
       }),
     decode(text) {
-      if (text[0] !== WITH_TEXTS) return parseAndUnpack(text);
-      const start = text.indexOf(WITH_TEXTS, 1) + 1;
+      if (text[0] !== TEXTS_MARK) return parseAndUnpack(text);
+      const start = text.indexOf(TEXTS_MARK, 1) + 1;
       const end = start + Number(text.slice(1, start - 1));
       return withTexts([text.slice(end)], () => unpack(parse(text.slice(start, end))));
     },

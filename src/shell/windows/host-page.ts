@@ -1,10 +1,10 @@
 import { PRODUCT } from '../engine/product';
-import { WITHOUT_BROWSER_HABITS } from '../in-page/browser-habits';
+import { BROWSER_HABITS_SCRIPT } from '../in-page/browser-habits';
 import { TYPING_KEY } from '../in-page/focus-guard';
-import { LEAVE_SCREEN } from '../in-page/full-screen';
+import { LEAVE_MESSAGE } from '../in-page/full-screen';
 import type { LastWord } from '../in-page/port-script';
 import { TOP_KEY } from '../in-page/top-window';
-import { REMOVAL } from '../in-page/unload';
+import { REMOVAL_MESSAGE } from '../in-page/unload';
 import { VISIBILITY_KEY } from '../in-page/visibility';
 import type { FrameCalls } from '../pages/page';
 import { scriptOf } from '../tools/script-of';
@@ -81,7 +81,7 @@ iframe { position: absolute; border: 0; color-scheme: light; }
 </style>
 <body><div id="shown"></div><div id="parked"></div>
 <script>'use strict';
-${WITHOUT_BROWSER_HABITS}
+${BROWSER_HABITS_SCRIPT}
 ${scriptOf(runInHost, CONFIG, keepKeyboardWithPage, makeMessageLimit, makeTypingMark, makeFrameRemover)}</script>`;
 
 /**
@@ -105,7 +105,7 @@ const ALLOWED_FEATURES = [
 ];
 const ALLOW_ATTRIBUTE = ALLOWED_FEATURES.map(name => `${name} *`).join('; ');
 
-/** Everything but new windows. `loadOutOfSight` saves the files that they would lead to. */
+/** Everything but new windows. `loadOutOfSightScript` saves the files that they would lead to. */
 const SANDBOX_ATTRIBUTE = [
   'downloads',
   'forms',
@@ -129,8 +129,8 @@ const CONFIG = {
   visibilityKey: VISIBILITY_KEY,
   topKey: TOP_KEY,
   typingKey: TYPING_KEY,
-  leaveMessage: LEAVE_SCREEN,
-  removalMessage: REMOVAL,
+  leaveMessage: LEAVE_MESSAGE,
+  removalMessage: REMOVAL_MESSAGE,
 };
 
 function runInHost(

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { RunningEngine } from '../engine/engine-start';
 import type { EngineSession } from '../engine/session';
 import { FRAME_SCRIPT } from '../in-page/frame-script';
-import { loadOutOfSight } from '../in-page/new-window';
+import { loadOutOfSightScript } from '../in-page/new-window';
 import type { PageNews } from '../in-page/port-script';
 import type { MessageRegistry } from '../messages/messages';
 import { OpenFrames } from '../network/open-frames';
@@ -109,7 +109,8 @@ export class WindowManager
       this.navigateTop(session, session.target.id, url);
     });
     session.on('Page.windowOpen', ({ url, userGesture }) => {
-      if (userGesture) inBackground(session.send('Runtime.evaluate', { expression: loadOutOfSight(url) }));
+      if (userGesture)
+        inBackground(session.send('Runtime.evaluate', { expression: loadOutOfSightScript(url) }));
     });
     await Promise.all([
       // First, because the scripts run in the order in which they were added.
