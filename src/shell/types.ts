@@ -71,7 +71,7 @@ export interface ProcessMetric {
   type: string;
   /** Per cent of one core since the last measurement. */
   cpu: number;
-  /** Kilobytes. */
+  /** Kilobytes, like the two values below. */
   workingSet: number;
   peakWorkingSet: number;
   privateBytes: number;
@@ -89,7 +89,7 @@ export interface StartedPrograms {
   /** Returns the program, so that a call of `spawn` can be wrapped in this one. */
   track<T extends ChildProcess>(program: T): T;
   readonly pids: readonly number[];
-  endAll(except?: readonly number[]): void;
+  endAll(keptPids?: readonly number[]): void;
 }
 
 export interface Application extends Events<ApplicationEvents> {
@@ -119,8 +119,8 @@ export interface Application extends Events<ApplicationEvents> {
   requestSingleInstanceLock(): boolean;
   /** Engine switch, before `start`. A list-valued switch ("disable-features") is joined with the shell's own. */
   appendSwitch(name: string, value?: string): void;
-  /** Starts the engine once `before` has resolved, then announces `ready`. */
-  start(before?: Promise<unknown>): Promise<void>;
+  /** Starts the engine once `preparation` has resolved, then announces `ready`. */
+  start(preparation?: Promise<unknown>): Promise<void>;
 
   /** before-quit, windows close, will-quit, quit. */
   quit(): void;
@@ -291,10 +291,10 @@ export interface View {
   /** Makes the view cover its window at any size, even before the client has heard of a new size. */
   fillWindow(): void;
   /** Hidden views keep running. */
-  setVisible(visible: boolean): void;
+  setVisible(isVisible: boolean): void;
   isVisible(): boolean;
   /** Clicks reach what lies below. */
-  setClickThrough(on: boolean): void;
+  setClickThrough(isClickThrough: boolean): void;
   /**
    * Keeps the view above all views without this setting, also when those are added or raised later. Call it before
    * `addView`.
@@ -381,7 +381,7 @@ export interface Window extends Events<WindowEvents> {
   unmaximize(): void;
   isMaximized(): boolean;
   restore(): void;
-  setFullScreen(on: boolean): void;
+  setFullScreen(isFullScreen: boolean): void;
   isFullScreen(): boolean;
 
   center(): void;
@@ -403,9 +403,9 @@ export interface Window extends Events<WindowEvents> {
    * answered with the next page, and its promise is awaited for four seconds at most.
    */
   keepPicture(whenShowable: () => Promise<unknown>): void;
-  setResizable(on: boolean): void;
-  setMovable(on: boolean): void;
-  setSkipTaskbar(on: boolean): void;
+  setResizable(isResizable: boolean): void;
+  setMovable(isMovable: boolean): void;
+  setSkipTaskbar(skipsTaskbar: boolean): void;
   /** Four bytes or more, machine byte order; zeros where the system gives no handle. */
   getNativeHandle(): Uint8Array;
 
@@ -568,25 +568,27 @@ export interface HeadersReceivedAnswer {
 /** One handler a stage: setting another replaces it, `null` removes it. A request waits for the answer. */
 export interface RequestHooks {
   onBeforeRequest(
-    handler: ((d: RequestDetails) => BeforeRequestAnswer | Promise<BeforeRequestAnswer>) | null,
+    handler: ((details: RequestDetails) => BeforeRequestAnswer | Promise<BeforeRequestAnswer>) | null,
   ): void;
   onBeforeSendHeaders(
     handler:
       | ((
-          d: RequestDetails & { requestHeaders: Record<string, string> },
+          details: RequestDetails & { requestHeaders: Record<string, string> },
         ) => BeforeHeadersAnswer | Promise<BeforeHeadersAnswer>)
       | null,
   ): void;
   onHeadersReceived(
     handler:
       | ((
-          d: RequestDetails & { status: number; responseHeaders: Record<string, string[]> },
+          details: RequestDetails & { status: number; responseHeaders: Record<string, string[]> },
         ) => HeadersReceivedAnswer | Promise<HeadersReceivedAnswer>)
       | null,
   ): void;
-  onCompleted(handler: ((d: RequestDetails & { status: number; fromCache: boolean }) => void) | null): void;
+  onCompleted(
+    handler: ((details: RequestDetails & { status: number; fromCache: boolean }) => void) | null,
+  ): void;
   /** `error` reads "net::ERR_...". */
-  onFailed(handler: ((d: RequestDetails & { error: string; fromCache: boolean }) => void) | null): void;
+  onFailed(handler: ((details: RequestDetails & { error: string; fromCache: boolean }) => void) | null): void;
 }
 
 export interface Cookie {
@@ -670,7 +672,7 @@ export interface Network {
    * changes nothing, and returns whether its values are in force.
    */
   setSecureDns(mode: 'off' | 'automatic' | 'secure', servers: string[]): boolean;
-  startNetLog(file: string): boolean;
+  startNetLog(path: string): boolean;
 }
 
 // ---------------------------------------------------------------------------------------------------------------
@@ -724,13 +726,13 @@ export interface Desktop {
     get(): Promise<number>;
     set(percent: number): Promise<void>;
     isMuted(): Promise<boolean>;
-    setMuted(on: boolean): Promise<void>;
+    setMuted(isMuted: boolean): Promise<void>;
   };
   /** Makes a microphone or loudspeaker the system's default. The label is the one that pages see. */
   setDefaultDevice(kind: SoundDeviceKind, label: string): Promise<void>;
   startTracing(categories: string[]): Promise<void>;
   /** Writes the trace and returns its path. */
-  stopTracing(file: string): Promise<string>;
+  stopTracing(path: string): Promise<string>;
 }
 
 export type PowerEvents = { suspend: []; resume: []; 'lock-screen': []; 'unlock-screen': [] };

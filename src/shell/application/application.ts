@@ -65,8 +65,8 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   private parts: ApplicationParts | null = null;
   private engine: RunningEngine | null = null;
   private readonly processMetrics = new ProcessMetrics();
-  private starting: Promise<void> | null = null;
-  private quitting: Promise<void> | null = null;
+  private whenStarted: Promise<void> | null = null;
+  private quitAttempt: Promise<void> | null = null;
   private isEnding = false;
   private lateStartArgv: string[] | undefined;
 
@@ -136,22 +136,22 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
    * counts as an ordinary second start.
    */
   private onSecondStart(argv: string[]): void {
-    if (this.quitting) this.lateStartArgv = argv;
+    if (this.quitAttempt) this.lateStartArgv = argv;
     else this.emit('second-instance', argv);
   }
 
   appendSwitch(name: string, value = ''): void {
-    if (this.starting) console.warn(`the engine switch "${name}" comes too late and has no effect`);
+    if (this.whenStarted) console.warn(`the engine switch "${name}" comes too late and has no effect`);
     this.switches.add(name, value);
   }
 
-  start(before?: Promise<unknown>): Promise<void> {
-    this.starting ??= this.startOnce(before);
-    return this.starting;
+  start(preparation?: Promise<unknown>): Promise<void> {
+    this.whenStarted ??= this.startOnce(preparation);
+    return this.whenStarted;
   }
 
-  private async startOnce(before?: Promise<unknown>): Promise<void> {
-    await before;
+  private async startOnce(preparation?: Promise<unknown>): Promise<void> {
+    await preparation;
     if (!this.parts) throw new Error('the application belongs to no shell');
     // An installed client that nobody sees, as after a start by a timer, would keep later starts from opening a window.
     if (this.isPackaged && !hasDisplay() && !process.env.VELMORA_HEADLESS)
@@ -186,17 +186,17 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   }
 
   get isQuitting(): boolean {
-    return this.quitting !== null;
+    return this.quitAttempt !== null;
   }
 
   quit(): void {
-    this.quitting ??= this.quitInOrder()
+    this.quitAttempt ??= this.quitInOrder()
       .catch(error => {
         console.error('quitting in good order failed:', error);
         this.exit(1);
       })
       .finally(() => {
-        this.quitting = null;
+        this.quitAttempt = null;
         if (this.lateStartArgv) this.emit('second-instance', this.lateStartArgv);
         this.lateStartArgv = undefined;
       });
@@ -244,27 +244,27 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   private async onEngineGone(details: ProcessGoneDetails): Promise<void> {
     if (this.isEnding) return;
     // A log-out or Ctrl+C ends the browser too, in good order, and the client may be quitting already.
-    const isLost = details.reason !== 'clean-exit';
-    if (isLost) {
+    const isUnexpected = details.reason !== 'clean-exit';
+    if (isUnexpected) {
       console.error('the browser engine has gone, the client ends:', details);
       this.emit('child-process-gone', details);
     }
-    await this.quitting;
+    await this.quitAttempt;
     if (this.isEnding) return;
-    this.quitting = this.endWithoutEngine(isLost);
+    this.quitAttempt = this.endWithoutEngine(isUnexpected);
   }
 
   /** Listeners save what they have; none of them can keep the client open. */
-  private async endWithoutEngine(isLost: boolean): Promise<void> {
-    if (isLost) await this.askListeners('before-quit');
+  private async endWithoutEngine(isUnexpected: boolean): Promise<void> {
+    if (isUnexpected) await this.askListeners('before-quit');
     await this.askListeners('will-quit');
-    await this.closeAndExit(isLost ? 1 : 0);
+    await this.closeAndExit(isUnexpected ? 1 : 0);
   }
 
   /** A log-out or Ctrl+C quits like the user does; asked twice, the client ends at once. */
   private quitOnSignals(): void {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-      process.on(signal, () => (this.quitting ? this.exit(1) : this.quit()));
+      process.on(signal, () => (this.quitAttempt ? this.exit(1) : this.quit()));
     }
   }
 

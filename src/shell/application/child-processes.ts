@@ -17,9 +17,9 @@ export class ChildProcesses implements StartedPrograms {
     return [...this.running].flatMap(child => child.pid ?? []);
   }
 
-  endAll(except: readonly number[] = []): void {
+  endAll(keptPids: readonly number[] = []): void {
     for (const child of this.running) {
-      if (child.pid !== undefined && !except.includes(child.pid)) child.kill();
+      if (child.pid !== undefined && !keptPids.includes(child.pid)) child.kill();
     }
   }
 }

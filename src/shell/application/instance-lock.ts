@@ -51,22 +51,22 @@ export class NumberedLock implements InstanceLock {
   ) {}
 
   take(): boolean {
-    const draft = join(this.folder, `draft-${randomUUID()}`);
+    const draftPath = join(this.folder, `draft-${randomUUID()}`);
     try {
       for (;;) {
         const lastNumber = this.lockNumbers().at(-1) ?? 0;
         if (lastNumber > 0 && this.isHeld(lastNumber)) return false;
         // Written only after the check, so that a held lock is noticed on a full disk, too.
-        if (!existsSync(draft)) writeFileSync(draft, JSON.stringify(this.self));
-        if (!this.createLockFile(draft, lastNumber + 1)) continue;
+        if (!existsSync(draftPath)) writeFileSync(draftPath, JSON.stringify(this.self));
+        if (!this.createLockFile(draftPath, lastNumber + 1)) continue;
         const numbers = this.lockNumbers();
         // If this process was slow, others may have used and removed this number before: then a higher one exists.
         if (numbers.at(-1) !== lastNumber + 1) continue;
-        for (const number of numbers.slice(0, -1)) rmSync(this.lockFile(number), { force: true });
+        for (const number of numbers.slice(0, -1)) rmSync(this.lockPath(number), { force: true });
         return true;
       }
     } finally {
-      rmSync(draft, { force: true });
+      rmSync(draftPath, { force: true });
     }
   }
 
@@ -75,14 +75,14 @@ export class NumberedLock implements InstanceLock {
     return names.map(name => Number(name.slice('lock-'.length))).sort((a, b) => a - b);
   }
 
-  private lockFile(number: number): string {
+  private lockPath(number: number): string {
     return join(this.folder, `lock-${number}`);
   }
 
   /** The file appears with its content, so nobody reads a half-written one. */
-  private createLockFile(draft: string, number: number): boolean {
+  private createLockFile(draftPath: string, number: number): boolean {
     try {
-      linkSync(draft, this.lockFile(number));
+      linkSync(draftPath, this.lockPath(number));
       return true;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
@@ -92,7 +92,7 @@ export class NumberedLock implements InstanceLock {
 
   private isHeld(number: number): boolean {
     try {
-      return isRunning(JSON.parse(readFileSync(this.lockFile(number), 'utf8')));
+      return isRunning(JSON.parse(readFileSync(this.lockPath(number), 'utf8')));
     } catch {
       return false;
     }

@@ -5,81 +5,81 @@ import { closeHandle, getProcessMemory, openProcess } from '../desktop/windows/n
 import type { RunningEngine } from '../engine/engine-start';
 import type { ProcessMetric } from '../types';
 
-type Memory = Pick<ProcessMetric, 'workingSet' | 'peakWorkingSet' | 'privateBytes'>;
+type MemoryUse = Pick<ProcessMetric, 'workingSet' | 'peakWorkingSet' | 'privateBytes'>;
 
-interface CpuTime {
+interface ProcessCpuTime {
   pid: number;
   type: string;
   /** Seconds of processor time since the process began. */
-  cpuTime: number;
+  cpuSeconds: number;
 }
 
 const run = promisify(execFile);
 /** Over a shorter time, the measured processor use is mere noise. */
 const MIN_INTERVAL_MS = 1000;
-const NO_MEMORY: Memory = { workingSet: 0, peakWorkingSet: 0, privateBytes: 0 };
+const NO_MEMORY: MemoryUse = { workingSet: 0, peakWorkingSet: 0, privateBytes: 0 };
 
 /** Processor and memory use of the client's own process and of all of the engine's. */
 export class ProcessMetrics {
-  private lastTimes = new Map<number, { cpuTime: number; at: number }>();
-  private latest: { at: number; metrics: Promise<ProcessMetric[]> } | undefined;
+  private lastMeasurements = new Map<number, { cpuSeconds: number; measuredAt: number }>();
+  private latest: { measuredAt: number; metrics: Promise<ProcessMetric[]> } | undefined;
 
   /** Calls within `MIN_INTERVAL_MS` share one measurement. */
   read(engine: RunningEngine | null): Promise<ProcessMetric[]> {
     const now = performance.now();
-    if (!this.latest || now - this.latest.at > MIN_INTERVAL_MS)
-      this.latest = { at: now, metrics: this.measure(engine) };
+    if (!this.latest || now - this.latest.measuredAt > MIN_INTERVAL_MS)
+      this.latest = { measuredAt: now, metrics: this.measure(engine) };
     return this.latest.metrics;
   }
 
   private async measure(engine: RunningEngine | null): Promise<ProcessMetric[]> {
-    const processes = [ownCpuTime(), ...(engine ? await engineCpuTimes(engine) : [])];
+    const processes = [readOwnCpuTime(), ...(engine ? await readEngineCpuTimes(engine) : [])];
     const now = performance.now();
     const memory = await readMemory(processes.map(({ pid }) => pid));
-    const metrics = processes.map(({ pid, type, cpuTime }) => {
-      const last = this.lastTimes.get(pid);
-      const cpu = last ? (100 * 1000 * Math.max(0, cpuTime - last.cpuTime)) / (now - last.at) : 0;
+    const metrics = processes.map(({ pid, type, cpuSeconds }) => {
+      const last = this.lastMeasurements.get(pid);
+      const elapsedMs = last ? now - last.measuredAt : 0;
+      const cpu = last ? (100 * 1000 * Math.max(0, cpuSeconds - last.cpuSeconds)) / elapsedMs : 0;
       return { pid, type, cpu, ...(memory.get(pid) ?? NO_MEMORY) };
     });
-    this.lastTimes = new Map(processes.map(({ pid, cpuTime }) => [pid, { cpuTime, at: now }]));
+    this.lastMeasurements = new Map(
+      processes.map(({ pid, cpuSeconds }) => [pid, { cpuSeconds, measuredAt: now }]),
+    );
     return metrics;
   }
 }
 
-function ownCpuTime(): CpuTime {
+function readOwnCpuTime(): ProcessCpuTime {
   const { user, system } = process.cpuUsage();
-  return { pid: process.pid, type: 'Main', cpuTime: (user + system) / 1e6 };
+  return { pid: process.pid, type: 'Main', cpuSeconds: (user + system) / 1e6 };
 }
 
-async function engineCpuTimes(engine: RunningEngine): Promise<CpuTime[]> {
+async function readEngineCpuTimes(engine: RunningEngine): Promise<ProcessCpuTime[]> {
   const { processInfo } = await engine.browser.send('SystemInfo.getProcessInfo');
   return processInfo.map((info: { id: number; type: string; cpuTime: number }) => ({
     pid: info.id,
     type: info.type,
-    cpuTime: info.cpuTime,
+    cpuSeconds: info.cpuTime,
   }));
 }
 
-async function readMemory(pids: number[]): Promise<Map<number, Memory>> {
+async function readMemory(pids: number[]): Promise<Map<number, MemoryUse>> {
   try {
-    if (process.platform === 'linux') return new Map(await Promise.all(pids.map(linuxMemory)));
-    return process.platform === 'win32' ? new Map(pids.map(windowsMemory)) : await macMemory(pids);
+    if (process.platform === 'linux') return new Map(await Promise.all(pids.map(readLinuxMemory)));
+    return process.platform === 'win32' ? new Map(pids.map(readWindowsMemory)) : await readMacMemory(pids);
   } catch (error) {
     console.warn('the memory use of the processes is unknown:', error);
     return new Map();
   }
 }
 
-async function linuxMemory(pid: number): Promise<[number, Memory]> {
+async function readLinuxMemory(pid: number): Promise<[number, MemoryUse]> {
   const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => '');
-  const field = (name: string) => Number(new RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(status)?.[1] ?? 0);
-  return [
-    pid,
-    { workingSet: field('VmRSS'), peakWorkingSet: field('VmHWM'), privateBytes: field('RssAnon') },
-  ];
+  const read = (name: string) => Number(new RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(status)?.[1] ?? 0);
+  return [pid, { workingSet: read('VmRSS'), peakWorkingSet: read('VmHWM'), privateBytes: read('RssAnon') }];
 }
 
-function windowsMemory(pid: number): [number, Memory] {
+function readWindowsMemory(pid: number): [number, MemoryUse] {
   const [QUERY_LIMITED_INFORMATION, SIZE] = [0x1000, 72];
   const counters = { WorkingSetSize: 0, PeakWorkingSetSize: 0, PagefileUsage: 0 };
   const handle = openProcess(QUERY_LIMITED_INFORMATION, 0, pid);
@@ -87,18 +87,18 @@ function windowsMemory(pid: number): [number, Memory] {
     getProcessMemory(handle, counters, SIZE);
     closeHandle(handle);
   }
-  const kilobytes = (bytes: number) => Math.round(bytes / 1024);
+  const toKilobytes = (bytes: number) => Math.round(bytes / 1024);
   return [
     pid,
     {
-      workingSet: kilobytes(counters.WorkingSetSize),
-      peakWorkingSet: kilobytes(counters.PeakWorkingSetSize),
-      privateBytes: kilobytes(counters.PagefileUsage),
+      workingSet: toKilobytes(counters.WorkingSetSize),
+      peakWorkingSet: toKilobytes(counters.PeakWorkingSetSize),
+      privateBytes: toKilobytes(counters.PagefileUsage),
     },
   ];
 }
 
-async function macMemory(pids: number[]): Promise<Map<number, Memory>> {
+async function readMacMemory(pids: number[]): Promise<Map<number, MemoryUse>> {
   const { stdout } = await run('ps', ['-o', 'pid=,rss=', '-p', pids.join(',')]);
   const rows = stdout
     .trim()

@@ -12,24 +12,24 @@ export interface ProcessIdentity {
 const CLOCK_TOLERANCE_MS = 2000;
 
 export function ownIdentity(): ProcessIdentity {
-  return { pid: process.pid, started: linuxStartTime(process.pid) ?? Math.round(performance.timeOrigin) };
+  return { pid: process.pid, started: readLinuxStartTime(process.pid) ?? Math.round(performance.timeOrigin) };
 }
 
 /** Null if the process has ended, or the system doesn't tell when it began. */
 export function identityOf(pid: number): ProcessIdentity | null {
-  const started = process.platform === 'linux' ? linuxStartTime(pid) : startTimeFromPs(pid);
+  const started = process.platform === 'linux' ? readLinuxStartTime(pid) : readStartTimeFromPs(pid);
   return started === null ? null : { pid, started };
 }
 
 export function isRunning({ pid, started }: ProcessIdentity): boolean {
-  if (!exists(pid)) return false;
-  if (process.platform === 'linux') return linuxStartTime(pid) === started;
-  const startTime = startTimeFromPs(pid);
+  if (!processExists(pid)) return false;
+  if (process.platform === 'linux') return readLinuxStartTime(pid) === started;
+  const startTime = readStartTimeFromPs(pid);
   // Where the start time is unknown, the process id alone has to decide.
   return startTime === null || Math.abs(startTime - Number(started)) < CLOCK_TOLERANCE_MS;
 }
 
-function exists(pid: number): boolean {
+function processExists(pid: number): boolean {
   try {
     process.kill(pid, 0);
     return true;
@@ -42,7 +42,7 @@ function exists(pid: number): boolean {
  * When the process began: the id of the machine's last start, and ticks since then. Null for a process that has
  * ended.
  */
-function linuxStartTime(pid: number): string | null {
+function readLinuxStartTime(pid: number): string | null {
   if (process.platform !== 'linux') return null;
   try {
     const status = readFileSync(`/proc/${pid}/stat`, 'latin1');
@@ -57,7 +57,7 @@ function linuxStartTime(pid: number): string | null {
 }
 
 /** Null on Windows. Only `waitForPredecessor` calls it there, and waits for a few seconds at most. */
-function startTimeFromPs(pid: number): number | null {
+function readStartTimeFromPs(pid: number): number | null {
   if (process.platform === 'win32') return null;
   try {
     const env = { ...process.env, LC_ALL: 'C' };

@@ -10,32 +10,32 @@ const WAIT_LIMIT_MS = 20_000;
  * Waits until the browser of an earlier start has left its folder. After a killed client it still writes its data for a
  * moment, and two browsers on one folder damage it.
  */
-export async function waitForFreeProfile(profile: string): Promise<void> {
-  const end = performance.now() + WAIT_LIMIT_MS;
-  while (performance.now() < end && isProfileInUse(profile)) await delay(20);
+export async function waitForFreeProfile(profileFolder: string): Promise<void> {
+  const deadline = performance.now() + WAIT_LIMIT_MS;
+  while (performance.now() < deadline && isProfileInUse(profileFolder)) await delay(20);
 }
 
 export const isProfileInUse = process.platform === 'win32' ? isLockFileOpen : isLockOwnerRunning;
 
 /** Windows refuses to remove the lock file of a running browser, and removes it when that one ends. */
-function isLockFileOpen(profile: string): boolean {
+function isLockFileOpen(profileFolder: string): boolean {
   try {
-    rmSync(join(profile, 'lockfile'), { force: true });
+    rmSync(join(profileFolder, 'lockfile'), { force: true });
     return false;
   } catch {
     return true;
   }
 }
 
-function isLockOwnerRunning(profile: string): boolean {
+function isLockOwnerRunning(profileFolder: string): boolean {
   try {
     // "host-1234"
-    const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(profile, 'SingletonLock'))) ?? [];
+    const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(profileFolder, 'SingletonLock'))) ?? [];
     if (host !== hostname()) return false;
     process.kill(Number(pid), 0);
     // The process id may belong to another program by now.
     if (process.platform !== 'linux') return true;
-    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile);
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profileFolder);
   } catch {
     return false;
   }

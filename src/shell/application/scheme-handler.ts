@@ -22,14 +22,14 @@ export function registerSchemeHandler(scheme: string, name: string, command: rea
 
 function registerOnLinux(scheme: string, name: string, command: readonly string[]): boolean {
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications');
-  const file = `${name}-${scheme}.desktop`;
+  const fileName = `${name}-${scheme}.desktop`;
   const entry = desktopEntry(scheme, name, command);
-  const path = join(folder, file);
+  const path = join(folder, fileName);
   if (existsSync(path) && readFileSync(path, 'utf8') === entry) return true;
   mkdirSync(folder, { recursive: true });
   writeFileSync(path, entry);
   try {
-    const args = ['default', file, `x-scheme-handler/${scheme}`];
+    const args = ['default', fileName, `x-scheme-handler/${scheme}`];
     execFileSync('xdg-mime', args, { stdio: 'ignore', timeout: 3000 });
   } catch (error) {
     // The next start tries again.
@@ -44,7 +44,7 @@ export function desktopEntry(scheme: string, name: string, command: readonly str
     '[Desktop Entry]',
     'Type=Application',
     `Name=${name}`,
-    `Exec=${command.map(quoted).join(' ')} %u`,
+    `Exec=${command.map(quote).join(' ')} %u`,
     `MimeType=x-scheme-handler/${scheme};`,
     'NoDisplay=true',
     '',
@@ -55,7 +55,7 @@ export function desktopEntry(scheme: string, name: string, command: readonly str
  * Quoting rules of desktop entries: a backslash is written twice for the file and once more for the argument. A plain path
  * has no quotes, because on light desktops, such as LXDE, `xdg-open` takes them for a part of the program's name.
  */
-const quoted = (part: string): string =>
+const quote = (part: string): string =>
   /^[\p{L}\p{N}/._-]+$/u.test(part)
     ? part
     : `"${part
@@ -64,13 +64,13 @@ const quoted = (part: string): string =>
         .replaceAll('%', '%%')}"`;
 
 function registerOnWindows(scheme: string, command: readonly string[]): boolean {
-  const root = `HKCU\\Software\\Classes\\${scheme}`;
+  const schemeKey = `HKCU\\Software\\Classes\\${scheme}`;
   const openCommand = `${[...command].map(part => `"${part}"`).join(' ')} "%1"`;
-  if (readKeySync(`${root}\\shell\\open\\command`).get('') === openCommand) return true;
-  const add = (key: string, ...value: string[]) =>
+  if (readKeySync(`${schemeKey}\\shell\\open\\command`).get('') === openCommand) return true;
+  const addEntry = (key: string, ...value: string[]) =>
     execFileSync(systemProgram('reg'), ['add', key, '/f', ...value], { stdio: 'ignore', windowsHide: true });
-  add(root, '/ve', '/d', `URL:${scheme}`);
-  add(root, '/v', 'URL Protocol', '/d', '');
-  add(`${root}\\shell\\open\\command`, '/ve', '/d', openCommand);
+  addEntry(schemeKey, '/ve', '/d', `URL:${scheme}`);
+  addEntry(schemeKey, '/v', 'URL Protocol', '/d', '');
+  addEntry(`${schemeKey}\\shell\\open\\command`, '/ve', '/d', openCommand);
   return true;
 }

@@ -19,7 +19,7 @@ afterEach(() => removeFolder(folder));
 const isWindows = process.platform === 'win32';
 
 /** Asks for the lock at the given time, says how that went, and stays. */
-function start(time: string): ChildProcess {
+function startClient(time: string): ChildProcess {
   const script = `
     import { SingleInstance } from ${JSON.stringify(pathToFileURL(join(import.meta.dirname, 'single-instance.ts')))};
     const at = Number(process.argv[2]);
@@ -29,7 +29,7 @@ function start(time: string): ChildProcess {
   return spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script, folder, time]);
 }
 
-const answerOf = async (child: ChildProcess) => String((await once(child.stdout!, 'data'))[0]);
+const readAnswer = async (child: ChildProcess) => String((await once(child.stdout!, 'data'))[0]);
 
 test('the first client is told of a second start once, however often that one asks for the lock', async () => {
   const first = new SingleInstance(folder);
@@ -49,30 +49,30 @@ test('the first client is told of a second start once, however often that one as
 test('a second start does not get the lock, even if it cannot pass on its arguments', () => {
   const logError = vi.spyOn(console, 'error').mockImplementation(() => {});
   expect(new SingleInstance(folder).acquire([])).toBe(true);
-  const unwritable = [1n] as unknown as string[];
-  expect(new SingleInstance(folder).acquire(unwritable)).toBe(false);
+  const unwritableArgs = [1n] as unknown as string[];
+  expect(new SingleInstance(folder).acquire(unwritableArgs)).toBe(false);
   expect(logError).toHaveBeenCalledOnce();
   logError.mockRestore();
 });
 
 test('a second start takes the place of a client that ends without having heard of it, but of no other', () => {
   const lock = { take: vi.fn(() => false) };
-  const [unheard, heard] = [new SingleInstance(folder, lock), new SingleInstance(folder, lock)];
-  expect(unheard.acquire([])).toBe(false);
+  const [unheardStart, heardStart] = [new SingleInstance(folder, lock), new SingleInstance(folder, lock)];
+  expect(unheardStart.acquire([])).toBe(false);
   lock.take.mockReturnValueOnce(false).mockReturnValue(true);
-  expect(unheard.takeOver()).toBe(true);
+  expect(unheardStart.takeOver()).toBe(true);
   expect(readdirSync(folder)).toEqual([]);
 
   lock.take.mockReturnValueOnce(false);
-  expect(heard.acquire([])).toBe(false);
+  expect(heardStart.acquire([])).toBe(false);
   for (const name of readdirSync(folder)) rmSync(join(folder, name));
-  expect(heard.takeOver()).toBe(false);
+  expect(heardStart.takeOver()).toBe(false);
 });
 
 /** A process that does nothing and has the lock. */
 async function startHolder(): Promise<ChildProcess> {
-  const child = start('0');
-  expect(await answerOf(child)).toBe('won');
+  const child = startClient('0');
+  expect(await readAnswer(child)).toBe('won');
   return child;
 }
 
@@ -86,9 +86,9 @@ test('a lock whose process was killed is taken over', async () => {
 
 test('of many processes that start at the same moment one wins', async () => {
   if (!isWindows) writeFileSync(join(folder, 'lock-3'), JSON.stringify({ pid: 1, started: 'earlier' }));
-  const at = String(Date.now() + 1200);
-  const children = Array.from({ length: 6 }, () => start(at));
-  const answers = await Promise.all(children.map(answerOf));
+  const startTime = String(Date.now() + 1200);
+  const children = Array.from({ length: 6 }, () => startClient(startTime));
+  const answers = await Promise.all(children.map(readAnswer));
   // The processes run until now, because a slow one would rightly take the lock over from a winner that has ended.
   for (const child of children) child.kill();
   expect(answers.toSorted()).toEqual(['lost', 'lost', 'lost', 'lost', 'lost', 'won']);

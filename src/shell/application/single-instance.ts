@@ -25,7 +25,7 @@ export class SingleInstance {
   private hasLock: boolean | undefined;
   private watcher: FSWatcher | null = null;
   /** The file with this start's arguments, until the holder takes it. */
-  private argumentsFile = '';
+  private argumentsPath = '';
 
   constructor(
     private readonly folder: string,
@@ -49,12 +49,12 @@ export class SingleInstance {
    * has ended, this process gets the lock, and the method returns true.
    */
   takeOver(): boolean {
-    const clock = new Int32Array(new SharedArrayBuffer(4));
-    const end = performance.now() + HAND_OVER_LIMIT_MS;
-    while (!this.hasLock && existsSync(this.argumentsFile) && performance.now() < end) {
+    const sleepCell = new Int32Array(new SharedArrayBuffer(4));
+    const deadline = performance.now() + HAND_OVER_LIMIT_MS;
+    while (!this.hasLock && existsSync(this.argumentsPath) && performance.now() < deadline) {
       this.hasLock = this.lock.take();
-      if (this.hasLock) rmSync(this.argumentsFile, { force: true });
-      else Atomics.wait(clock, 0, 0, PAUSE_MS);
+      if (this.hasLock) rmSync(this.argumentsPath, { force: true });
+      else Atomics.wait(sleepCell, 0, 0, PAUSE_MS);
     }
     return this.hasLock ?? false;
   }
@@ -79,12 +79,12 @@ export class SingleInstance {
     // Otherwise the running client's window would only flash in the task bar.
     if (process.platform === 'win32') attempt(allowOthersInFront);
     const name = `${Date.now()}-${randomUUID()}`;
-    const draft = join(this.folder, `draft-${name}`);
+    const draftPath = join(this.folder, `draft-${name}`);
     try {
-      writeFileSync(draft, JSON.stringify(args));
+      writeFileSync(draftPath, JSON.stringify(args));
       const path = join(this.folder, `start-${name}`);
-      renameSync(draft, path);
-      this.argumentsFile = path;
+      renameSync(draftPath, path);
+      this.argumentsPath = path;
     } catch (error) {
       console.error('the running client does not hear of this start:', error);
     }

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { desktopEntry } from './scheme-handler';
 import { findFolder, readUserDirs } from './system-folders';
 
-const facts = { env: {}, home: '/home/u', movedFolder: () => undefined };
+const facts = { env: {}, home: '/home/u', findMovedFolder: () => undefined };
 
 test.each([
   ['linux', {}, '/home/u/.config'],

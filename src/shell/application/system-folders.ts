@@ -11,7 +11,7 @@ export interface FolderFacts {
   env: NodeJS.ProcessEnv;
   home: string;
   /** Where the user has moved this folder; undefined where it is in its usual place. */
-  movedFolder(folder: UserFolder): string | undefined;
+  findMovedFolder(folder: UserFolder): string | undefined;
 }
 
 /** Reads the facts anew at each call, so that a folder that the user has just moved is found. */
@@ -28,11 +28,11 @@ export function findFolder(
       if (platform === 'darwin') return join(home, 'Library', 'Application Support');
       return env.XDG_CONFIG_HOME || join(home, '.config');
     case 'desktop':
-      return facts.movedFolder(name) ?? join(home, 'Desktop');
+      return facts.findMovedFolder(name) ?? join(home, 'Desktop');
     case 'documents':
-      return facts.movedFolder(name) ?? join(home, 'Documents');
+      return facts.findMovedFolder(name) ?? join(home, 'Documents');
     case 'downloads':
-      return facts.movedFolder(name) ?? join(home, 'Downloads');
+      return facts.findMovedFolder(name) ?? join(home, 'Downloads');
     case 'temp':
       return tmpdir();
     case 'exe':
@@ -47,49 +47,49 @@ export function findFolder(
  * the profile in the folder for settings. On Windows it is the profile, unless that is on a server: while the server is
  * silent, no page could load anything.
  */
-export function engineCacheFolder(profile: string, { platform, env, home } = systemFacts()): string {
-  if (profile.startsWith('\\\\'))
-    return join(home, 'AppData/Local', basename(dirname(profile)), basename(profile));
-  const [settings, caches] =
+export function engineCacheFolder(profileFolder: string, { platform, env, home } = systemFacts()): string {
+  if (profileFolder.startsWith('\\\\'))
+    return join(home, 'AppData/Local', basename(dirname(profileFolder)), basename(profileFolder));
+  const [settingsFolder, cachesFolder] =
     platform === 'darwin'
       ? [join(home, 'Library', 'Application Support'), join(home, 'Library', 'Caches')]
       : [env.XDG_CONFIG_HOME || join(home, '.config'), env.XDG_CACHE_HOME || join(home, '.cache')];
-  const isInSettings = platform !== 'win32' && profile.startsWith(settings + sep);
-  return isInSettings ? join(caches, relative(settings, profile)) : profile;
+  const isInSettings = platform !== 'win32' && profileFolder.startsWith(settingsFolder + sep);
+  return isInSettings ? join(cachesFolder, relative(settingsFolder, profileFolder)) : profileFolder;
 }
 
 /** The folder beside the packaged program; in a development start that of the started script. */
 function resourcesFolder(): string {
-  const packaged = join(dirname(process.execPath), 'resources');
-  return existsSync(packaged) ? packaged : dirname(process.argv[1] ?? process.execPath);
+  const packagedFolder = join(dirname(process.execPath), 'resources');
+  return existsSync(packagedFolder) ? packagedFolder : dirname(process.argv[1] ?? process.execPath);
 }
 
 function systemFacts(): FolderFacts {
   const { env, platform } = process;
   const home = homedir();
-  const movedFolder = (folder: UserFolder) =>
+  const findMovedFolder = (folder: UserFolder) =>
     platform === 'win32'
-      ? windowsFolder(folder, env)
+      ? readWindowsFolder(folder, env)
       : platform === 'linux'
-        ? linuxFolder(folder, home, env)
+        ? readLinuxFolder(folder, home, env)
         : undefined;
-  return { platform, env, home, movedFolder };
+  return { platform, env, home, findMovedFolder };
 }
 
-const LINUX_KEYS = {
+const LINUX_NAMES = {
   desktop: 'XDG_DESKTOP_DIR',
   documents: 'XDG_DOCUMENTS_DIR',
   downloads: 'XDG_DOWNLOAD_DIR',
 };
 
-function linuxFolder(folder: UserFolder, home: string, env: NodeJS.ProcessEnv): string | undefined {
-  const file = join(env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs');
-  return existsSync(file) ? readUserDirs(readFileSync(file, 'utf8'), LINUX_KEYS[folder], home) : undefined;
+function readLinuxFolder(folder: UserFolder, home: string, env: NodeJS.ProcessEnv): string | undefined {
+  const path = join(env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs');
+  return existsSync(path) ? readUserDirs(readFileSync(path, 'utf8'), LINUX_NAMES[folder], home) : undefined;
 }
 
 /** Lines read: XDG_DESKTOP_DIR="$HOME/Schreibtisch" */
-export function readUserDirs(text: string, key: string, home: string): string | undefined {
-  const value = new RegExp(`^${key}="(.+)"$`, 'm').exec(text)?.[1];
+export function readUserDirs(text: string, name: string, home: string): string | undefined {
+  const value = new RegExp(`^${name}="(.+)"$`, 'm').exec(text)?.[1];
   return value?.replace(/^\$HOME(?=\/|$)/, () => home);
 }
 
@@ -98,14 +98,15 @@ const WINDOWS_NAMES = {
   documents: 'personal',
   downloads: '{374de290-123f-4565-9164-39c4925e467b}',
 };
-const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
+const SHELL_FOLDERS_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
 /** Reading the folders starts a process, and mostly several of them are needed in a row. */
-const CACHE_LIMIT_MS = 5000;
-let cache: { values: KeyValues; at: number } | undefined;
+const CACHE_MAX_AGE_MS = 5000;
+let cache: { values: KeyValues; readAt: number } | undefined;
 
-function windowsFolder(folder: UserFolder, env: NodeJS.ProcessEnv): string | undefined {
+function readWindowsFolder(folder: UserFolder, env: NodeJS.ProcessEnv): string | undefined {
   const now = performance.now();
-  if (!cache || now - cache.at > CACHE_LIMIT_MS) cache = { values: readKeySync(SHELL_FOLDERS), at: now };
+  if (!cache || now - cache.readAt > CACHE_MAX_AGE_MS)
+    cache = { values: readKeySync(SHELL_FOLDERS_KEY), readAt: now };
   const value = cache.values.get(WINDOWS_NAMES[folder]);
   return value?.replace(/%([^%]+)%/g, (whole, name: string) => env[name] ?? whole);
 }

@@ -18,12 +18,12 @@ import type {
 import { setDefaultDevice } from './default-device';
 import { errorBoxCall, openDialogCall } from './dialogs';
 import { notificationCall } from './notification';
-import { idleTimeReader, powerWatcher } from './power';
+import { findIdleTimeReader, findPowerWatcher } from './power';
 import { isInstalled, type ProgramCall, runProgram, systemProgram, windowsTask } from './programs';
 import { Shortcuts } from './shortcuts';
-import { blockSleep, sleepBlocker } from './sleep-blocker';
+import { blockSleep, findSleepBlocker } from './sleep-blocker';
 import { startTracing, stopTracing } from './tracing';
-import { soundSystem, Volume } from './volume';
+import { findSoundSystem, Volume } from './volume';
 import { windowsVolume } from './windows/sound';
 
 export interface DesktopOwner {
@@ -56,22 +56,22 @@ export class ShellDesktop implements Desktop {
   readonly volume: Desktop['volume'] = isWindows() ? windowsVolume : new Volume();
   readonly setDefaultDevice = setDefaultDevice;
   private readonly shortcuts = new Shortcuts();
-  private browser: EngineSession | null = null;
+  private browserSession: EngineSession | null = null;
   private hostOrigin = '';
-  private readonly pages = new Set<EngineSession>();
+  private readonly pageSessions = new Set<EngineSession>();
   /** Whether the dialog for choosing files is open. */
   private isChoosing = false;
 
   constructor(private readonly owner: DesktopOwner) {}
 
   attach(engine: RunningEngine): void {
-    this.browser = engine.browser;
+    this.browserSession = engine.browser;
     this.hostOrigin = new URL(engine.hostAddress).origin;
     this.shortcuts.attach(engine);
     engine.onSession(session => {
       if (session.target.type !== 'page') return;
-      this.pages.add(session);
-      session.onClosed(() => this.pages.delete(session));
+      this.pageSessions.add(session);
+      session.onClosed(() => this.pageSessions.delete(session));
     });
   }
 
@@ -133,13 +133,13 @@ export class ShellDesktop implements Desktop {
   }
 
   async primaryDisplay(): Promise<Display> {
-    const [page] = this.pages;
-    if (!page) return DEFAULT_DISPLAY;
+    const [pageSession] = this.pageSessions;
+    if (!pageSession) return DEFAULT_DISPLAY;
     const permission = { name: 'window-management' };
     const { hostOrigin: origin } = this;
-    await this.engine.send('Browser.setPermission', { permission, setting: 'granted', origin });
+    await this.browser.send('Browser.setPermission', { permission, setting: 'granted', origin });
     const evaluation = { expression: PRIMARY_DISPLAY_SCRIPT, awaitPromise: true, returnByValue: true };
-    const { result } = await page.send('Runtime.evaluate', evaluation);
+    const { result } = await pageSession.send('Runtime.evaluate', evaluation);
     return result.value ?? DEFAULT_DISPLAY;
   }
 
@@ -152,16 +152,16 @@ export class ShellDesktop implements Desktop {
   }
 
   async startTracing(categories: string[]): Promise<void> {
-    await startTracing(this.engine, categories);
+    await startTracing(this.browser, categories);
   }
 
-  stopTracing(file: string): Promise<string> {
-    return stopTracing(this.engine, file);
+  stopTracing(path: string): Promise<string> {
+    return stopTracing(this.browser, path);
   }
 
-  private get engine(): EngineSession {
-    if (!this.browser) throw new ShellError('engine', 'the engine has not been started');
-    return this.browser;
+  private get browser(): EngineSession {
+    if (!this.browserSession) throw new ShellError('engine', 'the engine has not been started');
+    return this.browserSession;
   }
 
   private runInBackground(subject: string, call: ProgramCall): void {
@@ -180,10 +180,10 @@ const FACILITIES: Record<DesktopFacility, () => boolean> = {
   notification: () => notificationCall({ title: '', body: '' }, '') !== null,
   'open-external': () => !isLinux() || (hasDisplay() && isInstalled('xdg-open')),
   'show-item': () => !isLinux() || (hasDisplay() && isInstalled('xdg-open')),
-  volume: () => isWindows() || soundSystem() !== null,
-  'power-events': () => isWindows() || powerWatcher() !== null,
-  'idle-time': () => isWindows() || idleTimeReader() !== null,
-  'sleep-blocker': () => isWindows() || sleepBlocker() !== null,
+  volume: () => isWindows() || findSoundSystem() !== null,
+  'power-events': () => isWindows() || findPowerWatcher() !== null,
+  'idle-time': () => isWindows() || findIdleTimeReader() !== null,
+  'sleep-blocker': () => isWindows() || findSleepBlocker() !== null,
 };
 
 /** Opens an address or a whole path: neither begins like an option. */
@@ -206,11 +206,11 @@ function showInExplorer(path: string): void {
 function showItemCall(path: string): ProgramCall {
   if (process.platform === 'darwin') return { program: 'open', args: ['-R', path] };
   if (!isInstalled('gdbus') || !process.env.DBUS_SESSION_BUS_ADDRESS) return openCall(dirname(path));
-  const manager = 'org.freedesktop.FileManager1';
-  const destination = ['--session', '--dest', manager, '--object-path', '/org/freedesktop/FileManager1'];
+  const managerName = 'org.freedesktop.FileManager1';
+  const destination = ['--session', '--dest', managerName, '--object-path', '/org/freedesktop/FileManager1'];
   const item = pathToFileURL(path).href.replaceAll("'", '%27');
   return {
     program: 'gdbus',
-    args: ['call', ...destination, '--method', `${manager}.ShowItems`, `['${item}']`, ''],
+    args: ['call', ...destination, '--method', `${managerName}.ShowItems`, `['${item}']`, ''],
   };
 }

@@ -28,14 +28,14 @@ export function showErrorBoxSync(title: string, text: string): void {
     if (hasDisplay()) attempt(() => messageBox(null, text, title, ERROR | IN_FRONT | ABOVE_ALL));
     return;
   }
-  const box = errorBoxCall(title, text);
-  if (box) spawnSync(box.program, box.args, { env: { ...process.env, ...box.env }, windowsHide: true });
+  const call = errorBoxCall(title, text);
+  if (call) spawnSync(call.program, call.args, { env: { ...process.env, ...call.env }, windowsHide: true });
 }
 
 /** The call that lets the user choose files; its output has one path per line. */
 export function openDialogCall(options: OpenDialogOptions): ProgramCall | null {
   if (process.platform === 'win32') return windowsTask('openDialog', JSON.stringify(options));
-  if (process.platform === 'darwin') return macOpenDialog(options);
+  if (process.platform === 'darwin') return macOpenDialogCall(options);
   if (!hasDisplay()) return null;
   if (isInstalled('zenity')) return { program: 'zenity', args: zenityArguments(options) };
   return isInstalled('kdialog') ? { program: 'kdialog', args: kdialogArguments(options) } : null;
@@ -44,11 +44,11 @@ export function openDialogCall(options: OpenDialogOptions): ProgramCall | null {
 const hasProperty = (options: OpenDialogOptions, property: 'openDirectory' | 'multiSelections'): boolean =>
   options.properties?.includes(property) ?? false;
 
-export const patterns = (extensions: string[]): string[] => extensions.map(extension => `*.${extension}`);
+export const toPatterns = (extensions: string[]): string[] => extensions.map(extension => `*.${extension}`);
 
 export function zenityArguments(options: OpenDialogOptions): string[] {
   const filters = (options.filters ?? []).map(
-    ({ name, extensions }) => `--file-filter=${name} | ${patterns(extensions).join(' ')}`,
+    ({ name, extensions }) => `--file-filter=${name} | ${toPatterns(extensions).join(' ')}`,
   );
   return [
     '--file-selection',
@@ -63,16 +63,16 @@ export function zenityArguments(options: OpenDialogOptions): string[] {
 
 function kdialogArguments(options: OpenDialogOptions): string[] {
   const startFolder = options.defaultPath ?? '.';
-  const title = options.title ? ['--title', options.title] : [];
-  if (hasProperty(options, 'openDirectory')) return [...title, '--getexistingdirectory', startFolder];
+  const titleArgs = options.title ? ['--title', options.title] : [];
+  if (hasProperty(options, 'openDirectory')) return [...titleArgs, '--getexistingdirectory', startFolder];
   const filter = (options.filters ?? [])
-    .map(f => `${f.name} (${patterns(f.extensions).join(' ')})`)
+    .map(f => `${f.name} (${toPatterns(f.extensions).join(' ')})`)
     .join('\n');
-  const multiple = hasProperty(options, 'multiSelections') ? ['--multiple', '--separate-output'] : [];
-  return [...title, ...multiple, '--getopenfilename', startFolder, ...(filter ? [filter] : [])];
+  const multipleArgs = hasProperty(options, 'multiSelections') ? ['--multiple', '--separate-output'] : [];
+  return [...titleArgs, ...multipleArgs, '--getopenfilename', startFolder, ...(filter ? [filter] : [])];
 }
 
-function macOpenDialog(options: OpenDialogOptions): ProgramCall {
+function macOpenDialogCall(options: OpenDialogOptions): ProgramCall {
   const kind = hasProperty(options, 'openDirectory') ? 'folder' : 'file';
   const multiple = hasProperty(options, 'multiSelections') ? ' with multiple selections allowed' : '';
   const { title = '', defaultPath: startFolder = '' } = options;

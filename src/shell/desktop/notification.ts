@@ -3,9 +3,9 @@ import { appleScript, isInstalled, type ProgramCall, windowsTask } from './progr
 
 export function notificationCall(
   { title, body, icon = '' }: { title: string; body: string; icon?: string },
-  app: string,
+  appId: string,
 ): ProgramCall | null {
-  if (process.platform === 'win32') return windowsTask('notify', app, title, body);
+  if (process.platform === 'win32') return windowsTask('notify', appId, title, body);
   if (process.platform === 'darwin') {
     return appleScript('display notification (item 2 of argv) with title (item 1 of argv)', title, body);
   }

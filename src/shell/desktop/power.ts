@@ -12,7 +12,7 @@ interface Watcher extends ProgramCall {
 }
 
 const EVENT_NAMES: readonly string[] = ['suspend', 'resume', 'lock-screen', 'unlock-screen'];
-const readName = (line: string) => EVENT_NAMES.find(name => name === line.trim()) as PowerEvent | undefined;
+const readEvent = (line: string) => EVENT_NAMES.find(name => name === line.trim()) as PowerEvent | undefined;
 
 const MAC_SCRIPT = `
 ObjC.import('AppKit');
@@ -37,9 +37,9 @@ export function readLoginLine(line: string): PowerEvent | undefined {
   return locked === 'true' ? 'lock-screen' : 'unlock-screen';
 }
 
-export function powerWatcher(): Watcher | null {
+export function findPowerWatcher(): Watcher | null {
   if (process.platform === 'darwin') {
-    return { program: 'osascript', args: ['-l', 'JavaScript', '-e', MAC_SCRIPT], readEvent: readName };
+    return { program: 'osascript', args: ['-l', 'JavaScript', '-e', MAC_SCRIPT], readEvent };
   }
   if (!isInstalled('gdbus')) return null;
   return {
@@ -64,7 +64,7 @@ export class ShellPower extends Events<PowerEvents> implements Power {
 
   private watch(): void {
     if (this.watcherProcess) return;
-    const watcher = powerWatcher();
+    const watcher = findPowerWatcher();
     if (!watcher) {
       console.warn('the system does not tell when it sleeps or is locked');
       return;
@@ -91,21 +91,21 @@ export class ShellPower extends Events<PowerEvents> implements Power {
 
   /** 0 where the system does not tell. */
   async idleSeconds(): Promise<number> {
-    const reader = idleTimeReader();
+    const reader = findIdleTimeReader();
     if (!reader) return 0;
     const { code, output } = await runProgram(reader.call);
     return code === 0 ? reader.read(output) : 0;
   }
 }
 
-export function idleTimeReader(): { call: ProgramCall; read(output: string): number } | null {
-  const number = (output: string) => Number(/\d+/.exec(output.replace(/^.*\buint64\b/, ''))?.[0] ?? 0);
-  const fromMilliseconds = (output: string) => Math.floor(number(output) / 1000);
+export function findIdleTimeReader(): { call: ProgramCall; read(output: string): number } | null {
+  const readNumber = (output: string) => Number(/\d+/.exec(output.replace(/^.*\buint64\b/, ''))?.[0] ?? 0);
+  const toSeconds = (output: string) => Math.floor(readNumber(output) / 1000);
   if (process.platform === 'darwin') {
     const read = (output: string) => Math.floor(Number(/"HIDIdleTime" = (\d+)/.exec(output)?.[1] ?? 0) / 1e9);
     return { call: { program: 'ioreg', args: ['-c', 'IOHIDSystem', '-d', '4'] }, read };
   }
-  if (isInstalled('xprintidle')) return { call: { program: 'xprintidle', args: [] }, read: fromMilliseconds };
+  if (isInstalled('xprintidle')) return { call: { program: 'xprintidle', args: [] }, read: toSeconds };
   if (!isInstalled('gdbus') || !process.env.DBUS_SESSION_BUS_ADDRESS) return null;
   const monitor = 'org.gnome.Mutter.IdleMonitor';
   const path = '/org/gnome/Mutter/IdleMonitor/Core';
@@ -119,5 +119,5 @@ export function idleTimeReader(): { call: ProgramCall; read(output: string): num
     '--method',
     `${monitor}.GetIdletime`,
   ];
-  return { call: { program: 'gdbus', args }, read: fromMilliseconds };
+  return { call: { program: 'gdbus', args }, read: toSeconds };
 }

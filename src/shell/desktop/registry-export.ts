@@ -14,31 +14,31 @@ export type KeyValues = ReadonlyMap<string, string>;
  * system's code page, which turns some Chinese names into others and on an English Windows into question marks.
  */
 export async function readKey(key: string): Promise<KeyValues> {
-  const { file, ...call } = exportCall(key);
+  const { path, ...call } = exportCall(key);
   try {
     const { code } = await runProgram(call);
-    return code === 0 ? parseExport(await readFile(file, 'utf16le')) : new Map();
+    return code === 0 ? parseExport(await readFile(path, 'utf16le')) : new Map();
   } finally {
-    await rm(file, { force: true });
+    await rm(path, { force: true });
   }
 }
 
 export function readKeySync(key: string): KeyValues {
-  const { file, program, args } = exportCall(key);
+  const { path, program, args } = exportCall(key);
   try {
     execFileSync(program, args, { stdio: 'ignore', windowsHide: true });
-    return parseExport(readFileSync(file, 'utf16le'));
+    return parseExport(readFileSync(path, 'utf16le'));
   } catch {
     // There is no such key.
     return new Map();
   } finally {
-    rmSync(file, { force: true });
+    rmSync(path, { force: true });
   }
 }
 
 function exportCall(key: string) {
-  const file = join(tmpdir(), `velmora-${randomUUID()}.reg`);
-  return { file, program: systemProgram('reg'), args: ['export', key, file, '/y'] };
+  const path = join(tmpdir(), `velmora-${randomUUID()}.reg`);
+  return { path, program: systemProgram('reg'), args: ['export', key, path, '/y'] };
 }
 
 const VALUE_LINE =
@@ -52,14 +52,14 @@ export function parseExport(text: string): KeyValues {
     const value = number
       ? String(Number.parseInt(number, 16))
       : plain
-        ? unescaped(plain)
+        ? removeEscapes(plain)
         : readBytes(type, bytes);
-    values.set(unescaped(name).toLowerCase(), value);
+    values.set(removeEscapes(name).toLowerCase(), value);
   }
   return values;
 }
 
-const unescaped = (text: string): string => text.replace(/\\(.)/gs, '$1');
+const removeEscapes = (text: string): string => text.replace(/\\(.)/gs, '$1');
 
 /**
  * Reads a list of bytes like "25,00,55,00,\", which may go on over several lines. Type 2 is a text with variables

@@ -45,10 +45,10 @@ export class FileRegistry implements Registry {
   private async store(key: string, values: Values): Promise<void> {
     const entries = await this.load();
     for (const [name, { value }] of Object.entries(values)) entries[entryName(key, name)] = String(value);
-    const file = this.getPath();
-    await mkdir(dirname(file), { recursive: true });
-    await writeFile(`${file}.new`, JSON.stringify(entries, null, 2));
-    await rename(`${file}.new`, file);
+    const path = this.getPath();
+    await mkdir(dirname(path), { recursive: true });
+    await writeFile(`${path}.new`, JSON.stringify(entries, null, 2));
+    await rename(`${path}.new`, path);
   }
 
   private async load(): Promise<Record<string, string>> {

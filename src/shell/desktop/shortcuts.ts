@@ -39,7 +39,7 @@ export function isPressed(accelerator: string, press: KeyPress, platform = proce
  */
 export class Shortcuts {
   private shortcuts: { accelerator: string; run: () => void }[] = [];
-  private readonly binding = `key${randomBytes(8).toString('hex')}`;
+  private readonly bindingName = `key${randomBytes(8).toString('hex')}`;
 
   register(accelerator: string, run: () => void): Unsubscribe {
     const shortcut = { accelerator, run };
@@ -50,14 +50,14 @@ export class Shortcuts {
   }
 
   attach(engine: Engine): void {
-    const source = scriptOf(reportKeys, this.binding);
+    const source = scriptOf(reportKeys, this.bindingName);
     engine.onSession(async session => {
       if (session.target.type !== 'page' && session.target.type !== 'iframe') return;
       session.on('Runtime.bindingCalled', ({ name, payload }) => {
-        if (name === this.binding) this.runMatching(JSON.parse(payload));
+        if (name === this.bindingName) this.runMatching(JSON.parse(payload));
       });
       await Promise.all([
-        session.send('Runtime.addBinding', { name: this.binding }),
+        session.send('Runtime.addBinding', { name: this.bindingName }),
         session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
       ]);
     });
@@ -69,10 +69,10 @@ export class Shortcuts {
 }
 
 /** Runs in pages. */
-function reportKeys(binding: string): void {
+function reportKeys(bindingName: string): void {
   const scope = globalThis as unknown as Record<string, (text: string) => void>;
-  const report = scope[binding];
-  delete scope[binding];
+  const report = scope[bindingName];
+  delete scope[bindingName];
   const { stringify } = JSON;
   const listener = (event: KeyboardEvent) => {
     const { key, code, ctrlKey, metaKey, altKey, shiftKey, isTrusted, repeat } = event;

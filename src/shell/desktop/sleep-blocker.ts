@@ -6,16 +6,16 @@ import { keepDisplayOn } from './windows/power';
 const clientPid = String(process.pid);
 
 /** A program that keeps the display on while it runs, and that ends with the client. */
-export function sleepBlocker(): ProgramCall | null {
+export function findSleepBlocker(): ProgramCall | null {
   if (process.platform === 'darwin') return { program: 'caffeinate', args: ['-d', '-w', clientPid] };
-  const waitForClient = ['tail', `--pid=${clientPid}`, '-f', '/dev/null'];
+  const waitForClientArgs = ['tail', `--pid=${clientPid}`, '-f', '/dev/null'];
   if (isInstalled('gnome-session-inhibit')) {
-    return { program: 'gnome-session-inhibit', args: ['--inhibit', 'idle', ...waitForClient] };
+    return { program: 'gnome-session-inhibit', args: ['--inhibit', 'idle', ...waitForClientArgs] };
   }
   if (!isInstalled('systemd-inhibit')) return null;
   return {
     program: 'systemd-inhibit',
-    args: ['--what=idle', '--who=velmora', '--why=class', ...waitForClient],
+    args: ['--what=idle', '--who=velmora', '--why=class', ...waitForClientArgs],
   };
 }
 
@@ -24,7 +24,7 @@ const START_DELAY_MS = 5000;
 
 export function blockSleep(programs: StartedPrograms): Unsubscribe {
   if (process.platform === 'win32') return keepDisplayOn();
-  const call = sleepBlocker();
+  const call = findSleepBlocker();
   if (!call) {
     console.warn('the system offers no way to keep the display on');
     return () => {};

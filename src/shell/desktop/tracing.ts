@@ -12,10 +12,10 @@ export async function startTracing(browser: EngineSession, categories: string[])
   });
 }
 
-export async function stopTracing(browser: EngineSession, file: string): Promise<string> {
+export async function stopTracing(browser: EngineSession, path: string): Promise<string> {
   const completion = new Promise<{ stream?: string }>(resolve => {
-    const remove = browser.on('Tracing.tracingComplete', event => {
-      remove();
+    const unsubscribe = browser.on('Tracing.tracingComplete', event => {
+      unsubscribe();
       resolve(event);
     });
     browser.onClosed(() => resolve({}));
@@ -23,11 +23,11 @@ export async function stopTracing(browser: EngineSession, file: string): Promise
   await browser.send('Tracing.end');
   const { stream } = await completion;
   if (!stream) throw new ShellError('engine', 'the trace has gone with the engine');
-  await pipeline(piecesOf(browser, stream), createWriteStream(file));
-  return file;
+  await pipeline(readPieces(browser, stream), createWriteStream(path));
+  return path;
 }
 
-async function* piecesOf(browser: EngineSession, handle: string): AsyncGenerator<Buffer> {
+async function* readPieces(browser: EngineSession, handle: string): AsyncGenerator<Buffer> {
   try {
     for (let isEnd = false; !isEnd; ) {
       const { data, base64Encoded, eof } = await browser.send('IO.read', { handle, size: PIECE_SIZE });

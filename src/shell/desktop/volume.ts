@@ -4,37 +4,42 @@ import { appleScript, isInstalled, type ProgramCall, runProgram } from './progra
 
 /** The commands of one sound system; each prints a text that `Volume` reads. */
 interface SoundSystem {
-  get(): ProgramCall;
-  set(percent: number): ProgramCall;
-  getMuted(): ProgramCall;
-  setMuted(on: boolean): ProgramCall;
+  volumeQuery(): ProgramCall;
+  volumeChange(percent: number): ProgramCall;
+  muteQuery(): ProgramCall;
+  muteChange(isMuted: boolean): ProgramCall;
 }
 
 const MAC: SoundSystem = {
-  get: () => appleScript('return output volume of (get volume settings)'),
-  set: percent => appleScript('set volume output volume ((item 1 of argv) as integer)', String(percent)),
-  getMuted: () => appleScript('return output muted of (get volume settings)'),
-  setMuted: on => appleScript(`set volume output muted ${on}`),
+  volumeQuery: () => appleScript('return output volume of (get volume settings)'),
+  volumeChange: percent =>
+    appleScript('set volume output volume ((item 1 of argv) as integer)', String(percent)),
+  muteQuery: () => appleScript('return output muted of (get volume settings)'),
+  muteChange: isMuted => appleScript(`set volume output muted ${isMuted}`),
 };
 
 const SINK = '@DEFAULT_SINK@';
-export const pactl = (...args: string[]): ProgramCall => ({ program: 'pactl', args, env: { LC_ALL: 'C' } });
+export const pactlCall = (...args: string[]): ProgramCall => ({
+  program: 'pactl',
+  args,
+  env: { LC_ALL: 'C' },
+});
 const PULSE: SoundSystem = {
-  get: () => pactl('get-sink-volume', SINK),
-  set: percent => pactl('set-sink-volume', SINK, `${percent}%`),
-  getMuted: () => pactl('get-sink-mute', SINK),
-  setMuted: on => pactl('set-sink-mute', SINK, on ? '1' : '0'),
+  volumeQuery: () => pactlCall('get-sink-volume', SINK),
+  volumeChange: percent => pactlCall('set-sink-volume', SINK, `${percent}%`),
+  muteQuery: () => pactlCall('get-sink-mute', SINK),
+  muteChange: isMuted => pactlCall('set-sink-mute', SINK, isMuted ? '1' : '0'),
 };
 
-const amixer = (...args: string[]): ProgramCall => ({ program: 'amixer', args, env: { LC_ALL: 'C' } });
+const amixerCall = (...args: string[]): ProgramCall => ({ program: 'amixer', args, env: { LC_ALL: 'C' } });
 const ALSA: SoundSystem = {
-  get: () => amixer('get', 'Master'),
-  set: percent => amixer('set', 'Master', `${percent}%`),
-  getMuted: () => amixer('get', 'Master'),
-  setMuted: on => amixer('set', 'Master', on ? 'mute' : 'unmute'),
+  volumeQuery: () => amixerCall('get', 'Master'),
+  volumeChange: percent => amixerCall('set', 'Master', `${percent}%`),
+  muteQuery: () => amixerCall('get', 'Master'),
+  muteChange: isMuted => amixerCall('set', 'Master', isMuted ? 'mute' : 'unmute'),
 };
 
-export function soundSystem(): SoundSystem | null {
+export function findSoundSystem(): SoundSystem | null {
   if (process.platform === 'darwin') return MAC;
   if (isInstalled('pactl')) return PULSE;
   return isInstalled('amixer') ? ALSA : null;
@@ -43,24 +48,24 @@ export function soundSystem(): SoundSystem | null {
 /** Volume of the system's output, 0 to 100. Without a sound system it is always 0, and setting it does nothing. */
 export class Volume implements NonNullable<Desktop['volume']> {
   async get(): Promise<number> {
-    return readPercent(await this.runCommand(system => system.get()));
+    return readPercent(await this.runCommand(system => system.volumeQuery()));
   }
 
   async set(percent: number): Promise<void> {
     const rounded = Math.round(Math.min(100, Math.max(0, percent)));
-    await this.runCommand(system => system.set(rounded));
+    await this.runCommand(system => system.volumeChange(rounded));
   }
 
   async isMuted(): Promise<boolean> {
-    return readMuted(await this.runCommand(system => system.getMuted()));
+    return readMuted(await this.runCommand(system => system.muteQuery()));
   }
 
-  async setMuted(on: boolean): Promise<void> {
-    await this.runCommand(system => system.setMuted(on));
+  async setMuted(isMuted: boolean): Promise<void> {
+    await this.runCommand(system => system.muteChange(isMuted));
   }
 
   private async runCommand(getCommand: (system: SoundSystem) => ProgramCall): Promise<string> {
-    const system = soundSystem();
+    const system = findSoundSystem();
     if (!system) {
       console.warn('there is no sound system whose volume could be read or set');
       return '0';

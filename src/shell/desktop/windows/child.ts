@@ -4,7 +4,7 @@
 import { spawn } from 'node:child_process';
 import { resolve } from 'node:path';
 import type { OpenDialogOptions } from '../../types';
-import { patterns, showErrorBoxSync } from '../dialogs';
+import { showErrorBoxSync, toPatterns } from '../dialogs';
 import { type ProgramResult, systemProgram, type WindowsTask } from '../programs';
 import {
   attempt,
@@ -51,28 +51,29 @@ function run(): ProgramResult {
 
 function chooseFiles({ title, defaultPath, filters = [], properties = [] }: OpenDialogOptions): string[] {
   const [FOLDERS, SEVERAL, EXISTING_FILES] = [0x20, 0x200, 0x1840];
-  const folders = properties.includes('openDirectory') ? FOLDERS : 0;
-  const several = properties.includes('multiSelections') ? SEVERAL : 0;
+  const foldersFlag = properties.includes('openDirectory') ? FOLDERS : 0;
+  const severalFlag = properties.includes('multiSelections') ? SEVERAL : 0;
   using dialog = IFileOpenDialog.create();
-  IFileOpenDialog.SetOptions(dialog, EXISTING_FILES | folders | several);
+  IFileOpenDialog.SetOptions(dialog, EXISTING_FILES | foldersFlag | severalFlag);
   if (title) IFileOpenDialog.SetTitle(dialog, title);
   // Pages may name a folder that doesn't exist.
-  if (defaultPath) attempt(() => openAt(dialog, defaultPath));
-  const types = filters.flatMap(({ name, extensions }) => [name, patterns(extensions).join(';')]);
-  if (filters.length > 0 && !folders) IFileOpenDialog.SetFileTypes(dialog, filters.length, types);
-  return isConfirmed(dialog) ? chosenPaths(dialog) : [];
+  if (defaultPath) attempt(() => setStartFolder(dialog, defaultPath));
+  const types = filters.flatMap(({ name, extensions }) => [name, toPatterns(extensions).join(';')]);
+  if (filters.length > 0 && !foldersFlag) IFileOpenDialog.SetFileTypes(dialog, filters.length, types);
+  return showDialog(dialog) ? readChosenPaths(dialog) : [];
 }
 
-function openAt(dialog: ComObject, path: string): void {
+function setStartFolder(dialog: ComObject, path: string): void {
   // Windows wants backslashes here.
   using folder = IShellItem.create(resolve(path));
   IFileOpenDialog.SetFolder(dialog, folder.pointer);
 }
 
-function isConfirmed(dialog: ComObject): boolean {
+/** Returns false if the student cancels it. */
+function showDialog(dialog: ComObject): boolean {
   const CANCELLED = 0x800704c7 | 0;
   try {
-    IFileOpenDialog.Show(dialog, topmostWindow());
+    IFileOpenDialog.Show(dialog, createTopmostWindow());
     return true;
   } catch (error) {
     if ((error as { code?: number }).code === CANCELLED) return false;
@@ -80,7 +81,7 @@ function isConfirmed(dialog: ComObject): boolean {
   }
 }
 
-function chosenPaths(dialog: ComObject): string[] {
+function readChosenPaths(dialog: ComObject): string[] {
   const FILE_PATH = 0x80058000;
   using items = IFileOpenDialog.GetResults(dialog);
   return Array.from({ length: IShellItemArray.GetCount(items) }, (_, index) => {
@@ -90,22 +91,22 @@ function chosenPaths(dialog: ComObject): string[] {
 }
 
 /** An invisible window. Its dialogs appear above all other windows. */
-function topmostWindow(): Pointer {
+function createTopmostWindow(): Pointer {
   const [TOPMOST, POPUP] = [8, 0x80000000];
   return createWindow(TOPMOST, 'Static', '', POPUP, 0, 0, 0, 0, null, null, null, null);
 }
 
 /** Shows a notification for six seconds, beside an icon of the client. */
-function notify(app = '', title = '', body = ''): void {
+function notify(appId = '', title = '', body = ''): void {
   const [ADD, REMOVE, ICON_TIP_AND_NOTE, FIRST_ICON] = [0, 2, 0x16, 1];
   const icon = {
     cbSize: 976,
-    hWnd: topmostWindow(),
+    hWnd: createTopmostWindow(),
     uID: 1,
     uFlags: ICON_TIP_AND_NOTE,
     hIcon: loadIcon(getModuleHandle(null), FIRST_ICON),
     // koffi shortens texts that are too long.
-    szTip: app,
+    szTip: appId,
     szInfo: body,
     szInfoTitle: title,
   };

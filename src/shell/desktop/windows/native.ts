@@ -105,7 +105,7 @@ export const shellExecute = declareFunction<number>(
   'intptr_t ShellExecuteW(void *owner, str16 verb, str16 file, str16 parameters, str16 folder, int show)',
 );
 
-const nextWindow = declareFunction<Pointer>(
+const findNextWindow = declareFunction<Pointer>(
   'user32.dll',
   'void *FindWindowExW(void *parent, void *before, str16 kind, str16 title)',
 );
@@ -121,11 +121,11 @@ const showWindow = declareFunction<number>('user32.dll', 'int ShowWindowAsync(vo
 function findWindow(mark: string): Pointer {
   const MAX_LENGTH = 1024;
   const text = Buffer.alloc(2 * MAX_LENGTH);
-  let window = nextWindow(null, null, null, null);
+  let window = findNextWindow(null, null, null, null);
   while (window) {
     const length = readTitle(window, text, MAX_LENGTH);
     if (text.toString('utf16le', 0, 2 * length).includes(mark)) return window;
-    window = nextWindow(null, window, null, null);
+    window = findNextWindow(null, window, null, null);
   }
   return null;
 }

@@ -30,7 +30,7 @@ export class ComObject implements Disposable {
  * Declares a method: its position in the object's table of functions, and its parameters. An `_Out_` at their end is
  * the result. The caller leaves it out, and gets what `read` makes of it.
  */
-function method<Result = void>(
+function declareMethod<Result = void>(
   position: number,
   parameters = '',
   read = (value: unknown) => value as Result,
@@ -39,14 +39,14 @@ function method<Result = void>(
   return ({ pointer }, ...args) => {
     const { call, decode, proto } = koffi();
     type ??= proto(`int32 (void *self${parameters && `, ${parameters}`})`);
-    const code = decode(decode(pointer, 'void *'), 8 * position, 'void *');
+    const method = decode(decode(pointer, 'void *'), 8 * position, 'void *');
     const result = [null];
-    throwOnError(call(code, type, pointer, ...args, ...(parameters.includes('_Out_') ? [result] : [])));
+    throwOnError(call(method, type, pointer, ...args, ...(parameters.includes('_Out_') ? [result] : [])));
     return read(result[0]);
   };
 }
 
-const release = method(2);
+const release = declareMethod(2);
 const toComObject = (pointer: unknown) => new ComObject(pointer as Pointer);
 
 /** Reads a text that Windows has allocated, and frees its memory. */
@@ -63,11 +63,11 @@ function createObject(classId: string, interfaceId: string): ComObject {
   const MULTITHREADED = 0;
   initializeCom(null, MULTITHREADED);
   const result: [Pointer] = [null];
-  throwOnError(createInstance(guid(classId), null, ANY_CONTEXT, guid(interfaceId), result));
+  throwOnError(createInstance(parseGuid(classId), null, ANY_CONTEXT, parseGuid(interfaceId), result));
   return toComObject(result[0]);
 }
 
-export function guid(id: string): Buffer {
+export function parseGuid(id: string): Buffer {
   const bytes = Buffer.alloc(16);
   throwOnError(readGuid(`{${id}}`, bytes));
   return bytes;
@@ -79,58 +79,58 @@ function throwOnError(code: number): void {
 
 export const IMMDeviceEnumerator = {
   create: () => createObject('BCDE0395-E52F-467C-8E3D-C4579291692E', 'A95664D2-9614-4F35-A746-DE8DB63617E6'),
-  EnumAudioEndpoints: method(3, 'int flow, uint32 states, _Out_ void **devices', toComObject),
-  GetDefaultAudioEndpoint: method(4, 'int flow, int role, _Out_ void **device', toComObject),
+  EnumAudioEndpoints: declareMethod(3, 'int flow, uint32 states, _Out_ void **devices', toComObject),
+  GetDefaultAudioEndpoint: declareMethod(4, 'int flow, int role, _Out_ void **device', toComObject),
 };
 export const IMMDeviceCollection = {
-  GetCount: method<number>(3, '_Out_ uint32 *count'),
-  Item: method(4, 'uint32 index, _Out_ void **device', toComObject),
+  GetCount: declareMethod<number>(3, '_Out_ uint32 *count'),
+  Item: declareMethod(4, 'uint32 index, _Out_ void **device', toComObject),
 };
 export const IMMDevice = {
-  Activate: method(
+  Activate: declareMethod(
     3,
     'void *interfaceId, uint32 context, void *parameters, _Out_ void **object',
     toComObject,
   ),
-  OpenPropertyStore: method(4, 'uint32 access, _Out_ void **properties', toComObject),
-  GetId: method(5, '_Out_ void **id', takeText),
+  OpenPropertyStore: declareMethod(4, 'uint32 access, _Out_ void **properties', toComObject),
+  GetId: declareMethod(5, '_Out_ void **id', takeText),
 };
 export const IPropertyStore = {
-  GetValue: method(5, 'void *key, void *value'),
+  GetValue: declareMethod(5, 'void *key, void *value'),
 };
 export const IAudioEndpointVolume = {
   of: (device: ComObject) =>
-    IMMDevice.Activate(device, guid('5CDF2C82-841E-4546-9722-0CF74078229A'), ANY_CONTEXT, null),
-  SetMasterVolumeLevelScalar: method(7, 'float level, void *context'),
-  GetMasterVolumeLevelScalar: method<number>(9, '_Out_ float *level'),
-  SetMute: method(14, 'int mute, void *context'),
-  GetMute: method<number>(15, '_Out_ int *mute'),
+    IMMDevice.Activate(device, parseGuid('5CDF2C82-841E-4546-9722-0CF74078229A'), ANY_CONTEXT, null),
+  SetMasterVolumeLevelScalar: declareMethod(7, 'float level, void *context'),
+  GetMasterVolumeLevelScalar: declareMethod<number>(9, '_Out_ float *level'),
+  SetMute: declareMethod(14, 'int mute, void *context'),
+  GetMute: declareMethod<number>(15, '_Out_ int *mute'),
 };
 /** Not in the header files, but the same since Windows 7: programs that switch between devices use it. */
 export const IPolicyConfig = {
   create: () => createObject('870AF99C-171D-4F9E-AF0D-E63DF40C2BC9', 'F8679F50-850A-41CF-9C72-430F290290C8'),
-  SetDefaultEndpoint: method(13, 'str16 device, int role'),
+  SetDefaultEndpoint: declareMethod(13, 'str16 device, int role'),
 };
 
 export const IFileOpenDialog = {
   create: () => createObject('DC1C5A9C-E88A-4DDE-A5A1-60F82A20AEF7', 'D57C7288-D4AD-4768-BE02-9D969532D960'),
-  Show: method(3, 'void *owner'),
-  SetFileTypes: method(4, 'uint32 count, str16 *types'),
-  SetOptions: method(9, 'uint32 options'),
-  SetFolder: method(12, 'void *folder'),
-  SetTitle: method(17, 'str16 title'),
-  GetResults: method(27, '_Out_ void **items', toComObject),
+  Show: declareMethod(3, 'void *owner'),
+  SetFileTypes: declareMethod(4, 'uint32 count, str16 *types'),
+  SetOptions: declareMethod(9, 'uint32 options'),
+  SetFolder: declareMethod(12, 'void *folder'),
+  SetTitle: declareMethod(17, 'str16 title'),
+  GetResults: declareMethod(27, '_Out_ void **items', toComObject),
 };
 export const IShellItemArray = {
-  GetCount: method<number>(7, '_Out_ uint32 *count'),
-  GetItemAt: method(8, 'uint32 index, _Out_ void **item', toComObject),
+  GetCount: declareMethod<number>(7, '_Out_ uint32 *count'),
+  GetItemAt: declareMethod(8, 'uint32 index, _Out_ void **item', toComObject),
 };
 export const IShellItem = {
   /** The file or folder at this path. */
   create(path: string): ComObject {
     const result: [Pointer] = [null];
-    throwOnError(parseName(path, null, guid('43826D1E-E718-42EE-BC55-A1E261C37BFE'), result));
+    throwOnError(parseName(path, null, parseGuid('43826D1E-E718-42EE-BC55-A1E261C37BFE'), result));
     return toComObject(result[0]);
   },
-  GetDisplayName: method(5, 'uint32 form, _Out_ void **name', takeText),
+  GetDisplayName: declareMethod(5, 'uint32 form, _Out_ void **name', takeText),
 };

@@ -11,7 +11,7 @@ import {
 
 /** Loading koffi takes a tenth of a second, which would delay the start of the client. */
 const START_DELAY_MS = 10_000;
-const LOCK_INTERVAL_MS = 2000;
+const LOCK_CHECK_INTERVAL_MS = 2000;
 
 /** Watches the system only once there is a listener, as `ShellPower` does elsewhere. */
 export class WindowsPower extends Events<PowerEvents> implements Power {
@@ -42,7 +42,7 @@ export class WindowsPower extends Events<PowerEvents> implements Power {
       const isLocked = isScreenLocked();
       if (isLocked !== wasLocked) this.emit(isLocked ? 'lock-screen' : 'unlock-screen');
       wasLocked = isLocked;
-    }, LOCK_INTERVAL_MS).unref();
+    }, LOCK_CHECK_INTERVAL_MS).unref();
   }
 }
 

@@ -6,12 +6,12 @@ import { runProgram, windowsTask } from '../programs';
 import { koffi } from './native';
 import {
   type ComObject,
-  guid,
   IAudioEndpointVolume,
   IMMDevice,
   IMMDeviceCollection,
   IMMDeviceEnumerator,
   IPropertyStore,
+  parseGuid,
   takeText,
 } from './objects';
 
@@ -20,7 +20,7 @@ const MULTIMEDIA_ROLE = 1;
 const ACTIVE_DEVICES = 1;
 const READ_ACCESS = 0;
 
-function outputVolume(): ComObject {
+function openOutputVolume(): ComObject {
   using devices = IMMDeviceEnumerator.create();
   using device = IMMDeviceEnumerator.GetDefaultAudioEndpoint(devices, FLOWS.audiooutput, MULTIMEDIA_ROLE);
   return IAudioEndpointVolume.of(device);
@@ -28,26 +28,26 @@ function outputVolume(): ComObject {
 
 export const windowsVolume: Desktop['volume'] = {
   async get() {
-    using volume = outputVolume();
+    using volume = openOutputVolume();
     return Math.round(100 * IAudioEndpointVolume.GetMasterVolumeLevelScalar(volume));
   },
   async set(percent) {
-    using volume = outputVolume();
+    using volume = openOutputVolume();
     IAudioEndpointVolume.SetMasterVolumeLevelScalar(volume, Math.min(100, Math.max(0, percent)) / 100, null);
   },
   async isMuted() {
-    using volume = outputVolume();
+    using volume = openOutputVolume();
     return IAudioEndpointVolume.GetMute(volume) !== 0;
   },
-  async setMuted(on) {
-    using volume = outputVolume();
-    IAudioEndpointVolume.SetMute(volume, Number(on), null);
+  async setMuted(isMuted) {
+    using volume = openOutputVolume();
+    IAudioEndpointVolume.SetMute(volume, Number(isMuted), null);
   },
 };
 
 /** "PKEY_Device_FriendlyName" in the header files. */
 const nameKey = () =>
-  Buffer.concat([guid('A45C254E-DF1C-4EFD-8020-67D146A850E0'), Buffer.from([14, 0, 0, 0])]);
+  Buffer.concat([parseGuid('A45C254E-DF1C-4EFD-8020-67D146A850E0'), Buffer.from([14, 0, 0, 0])]);
 
 function nameOf(device: ComObject): string {
   using properties = IMMDevice.OpenPropertyStore(device, READ_ACCESS);
