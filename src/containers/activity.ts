@@ -35,9 +35,9 @@ export interface StartParams extends Placement {
   params?: Params;
 }
 
-/** Cancels work that waits for an activity. `cancelled` is empty, or says why the work was cancelled. */
+/** Cancels work that waits for an activity. `cancelReason` is empty until the work is cancelled. */
 export interface CancelToken {
-  cancelled: string;
+  cancelReason: string;
 }
 
 type Stage =
@@ -70,14 +70,14 @@ export class Activity {
   state: ContainerState = ContainerState.NONE;
   startParams: StartParams = {};
   /** Cancelled and replaced when the activity is closed, reset or ended. */
-  cancelToken: CancelToken = { cancelled: '' };
+  cancelToken: CancelToken = { cancelReason: '' };
   whenOpen: Promise<Hooks> | undefined;
   /** Brings the activity back after its page has died or hung while it had nothing to do. */
   onLost: (() => void) | undefined;
 
   private stage: Stage = { name: 'away' };
   /** Cancels the last change while it waits for its package, and its further tries. */
-  private pendingChange: CancelToken = { cancelled: '' };
+  private pendingChange: CancelToken = { cancelReason: '' };
   /** Signals that came after the pending change, and wait for it: they are meant for what it will show. */
   private signalsForPendingChange: unknown[] | undefined;
   private readonly packageReady = createDeferred();
@@ -148,8 +148,8 @@ export class Activity {
     this.view?.end(new ActivityOver('another page comes'));
     const restoreState = () => this.restoreState();
     // A slow computer needs as long for the next page as for the one before.
-    const limit = (this.container.isSlow ? 2 : 1) * CONTAINER_TIMEOUT_TIME;
-    const view = new LentView(this.container.config, limit, {
+    const limitMs = (this.container.isSlow ? 2 : 1) * CONTAINER_TIMEOUT_TIME;
+    const view = new LentView(this.container.config, limitMs, {
       lost: why => this.losePage(why),
       // Without `onLost` no other page would come, and the last picture of the hung page is better than none.
       hangs: why => this.onLost && this.turns.length === 0 && this.losePage(why),
@@ -276,14 +276,14 @@ export class Activity {
     this.turns.push(turn);
     try {
       await previousTurn?.done.promise;
-      if (cancelToken.cancelled) throw new ActivityOver(cancelToken.cancelled);
+      if (cancelToken.cancelReason) throw new ActivityOver(cancelToken.cancelReason);
       return await work();
     } catch (error) {
-      if (!cancelToken.cancelled && this.stage.name === 'starting') this.leave(messageOf(error));
+      if (!cancelToken.cancelReason && this.stage.name === 'starting') this.leave(messageOf(error));
       throw error;
     } finally {
       this.turns.shift();
-      if (cancelToken.cancelled) this.logDropped(turn.signals, cancelToken.cancelled);
+      if (cancelToken.cancelReason) this.logDropped(turn.signals, cancelToken.cancelReason);
       else this.deliver(turn.signals);
       turn.done.resolve();
     }
@@ -339,8 +339,8 @@ export class Activity {
   }
 
   private cancelPendingChange(why: string): void {
-    this.pendingChange.cancelled ||= why;
-    this.pendingChange = { cancelled: '' };
+    this.pendingChange.cancelReason ||= why;
+    this.pendingChange = { cancelReason: '' };
     this.logDropped(this.takeSignalsForPendingChange(), why);
   }
 
@@ -352,8 +352,8 @@ export class Activity {
 
   /** Cancels everything that was asked of the activity until now. */
   private interrupt(why: string): void {
-    this.cancelToken.cancelled ||= why;
-    this.cancelToken = { cancelled: '' };
+    this.cancelToken.cancelReason ||= why;
+    this.cancelToken = { cancelReason: '' };
     this.cancelPendingChange(why);
     this.packageReady.reject(new ActivityOver(why));
     this.view?.cancelHook(new ActivityOver(why));

@@ -67,7 +67,7 @@ export class ContainerDispatcher {
   private register!: ContainerRegister;
   private counters: DispatchCounters | undefined;
   private readonly ids = new IDGenerator('consumeSignal_');
-  private lastBatchSent: Promise<unknown> = Promise.resolve();
+  private whenLastBatchSent: Promise<unknown> = Promise.resolve();
   private nextBatch = createDeferred();
 
   constructor(private readonly options: DispatcherOptions = {}) {}
@@ -108,29 +108,29 @@ export class ContainerDispatcher {
    * `SLOW_PAGE_LIMIT_MS`, and only until the next batch comes.
    */
   async _handleSignalDispatch(signals: ClassSignal[], _channel?: string): Promise<void> {
-    const underWay: Promise<void>[] = [];
-    const earlierSignalsSent = this.flushSignals();
+    const pendingSignals: Promise<void>[] = [];
+    const whenEarlierSent = this.flushSignals();
     const nextBatch = createDeferred();
     this.nextBatch = nextBatch;
-    this.lastBatchSent = (async () => {
-      await earlierSignalsSent;
+    this.whenLastBatchSent = (async () => {
+      await whenEarlierSent;
       for (const signal of signals) {
         // A signal that fails must not hold up the later ones.
-        const handled = this.handleSignal(signal).catch(error =>
+        const whenHandled = this.handleSignal(signal).catch(error =>
           ContainerSetupLog.error('dispatch error=', error),
         );
-        underWay.push(handled);
-        await Promise.race([within(handled, SLOW_PAGE_LIMIT_MS), nextBatch.promise]);
+        pendingSignals.push(whenHandled);
+        await Promise.race([within(whenHandled, SLOW_PAGE_LIMIT_MS), nextBatch.promise]);
       }
     })();
-    await this.lastBatchSent;
-    await Promise.all(underWay);
+    await this.whenLastBatchSent;
+    await Promise.all(pendingSignals);
   }
 
   /** Settles when all earlier signals are on their way to their containers, so that none overtakes what is done next. */
   flushSignals(): Promise<unknown> {
     this.nextBatch.resolve();
-    return this.lastBatchSent;
+    return this.whenLastBatchSent;
   }
 
   /** Binds the signal to the current activity before it waits for its package, so that it can't reach a later one. */
@@ -142,12 +142,12 @@ export class ContainerDispatcher {
     if (isChange) config.changeToken = activity.expectChange();
     const cancelToken = config.changeToken ?? activity.cancelToken;
     const fail = (error: unknown) => ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
-    let consumed: Promise<void> | undefined;
+    let whenConsumed: Promise<void> | undefined;
     const consumeUnlessCancelled = () => {
       const opensOrChanges = isChange || signalType === ContainerSignalType.Bootstrap;
-      if (opensOrChanges && cancelToken.cancelled) activity.logDropped([signal], cancelToken.cancelled);
+      if (opensOrChanges && cancelToken.cancelReason) activity.logDropped([signal], cancelToken.cancelReason);
       else {
-        consumed = this.consumeSignal(config).catch(fail);
+        whenConsumed = this.consumeSignal(config).catch(fail);
         activity.onChangeBegun(cancelToken);
       }
     };
@@ -160,7 +160,7 @@ export class ContainerDispatcher {
     if (!mayGoOn) {
       ContainerSetupLog.error(`dispatch before 发往容器信令（容器管理）: ${describe(config)} can not next`);
     }
-    await consumed;
+    await whenConsumed;
   }
 
   private bindToActivity(config: SignalConsumeConfig): SignalConsumeConfig {
@@ -256,7 +256,7 @@ export class ContainerDispatcher {
           activity.onLost = () =>
             inBackground('return of an activity', this.reopenActivity(config, activity));
         }
-        return activity.open(startParams(delivery.start), withRetries);
+        return activity.open(toStartParams(delivery.start), withRetries);
       case ContainerSignalType.Update:
         return activity.inTurn(() => withRetries(() => activity.change(Hooks.UPDATE, delivery.update)));
       default:
@@ -281,9 +281,9 @@ export class ContainerDispatcher {
       } catch (error) {
         // An activity that has ended is not retried. It can't end between this check and the next attempt, because there
         // is no `await` in between.
-        if (!(error instanceof ContainerTaskError) || cancelToken.cancelled) throw error;
+        if (!(error instanceof ContainerTaskError) || cancelToken.cancelReason) throw error;
         // The page stays, so the later change can begin.
-        if (config.changeToken?.cancelled && !activity.needsPage) throw error;
+        if (config.changeToken?.cancelReason && !activity.needsPage) throw error;
         attempt = this.nextAttempt(config, activity, error) ?? work;
       }
     }
@@ -312,12 +312,12 @@ export class ContainerDispatcher {
       const point = IAPMToolPointName.CONTAINER_COCOS_RETRY;
       apmTool._log2APMV2({ point, retryCount, name: ContainerName.courseContainer, retryResult });
     };
-    const restarted = activity.loadPage();
-    await restarted.then(
+    const restart = activity.loadPage();
+    await restart.then(
       () => report(1, '成功'),
       error => report(0, `失败 ${messageOf(error)}`),
     );
-    return restarted;
+    return restart;
   }
 
   private async reopenActivity(config: SignalConsumeConfig, activity: Activity): Promise<void> {
@@ -385,7 +385,7 @@ export class ContainerDispatcher {
     const params = config.containerStartParams ?? {};
     try {
       const formatted = containerProtocol._containerParamsFormat(params, 'permanent');
-      const hook = await container.start(startParams({ ...params, ...formatted }));
+      const hook = await container.start(toStartParams({ ...params, ...formatted }));
       ContainerSetupLog.debug('container.start onComplete!', sourceType, hook);
       return true;
     } catch (error) {
@@ -396,4 +396,4 @@ export class ContainerDispatcher {
 }
 
 /** A view starts with a size of 1 × 1. Whoever opened the container gives it its real size once the page is there. */
-const startParams = (params: Record<string, unknown>) => ({ params, x: 0, y: 0, width: 1, height: 1 });
+const toStartParams = (params: Record<string, unknown>) => ({ params, x: 0, y: 0, width: 1, height: 1 });

@@ -9,8 +9,8 @@ import type { ClassSignal, SignalConsumeConfig } from './signals';
 
 /** The container that gets a signal, and the operation that the signal causes there. */
 interface Route {
-  name: string;
-  type: ContainerSignalType;
+  containerName: string;
+  signalType: ContainerSignalType;
 }
 
 /** The containers of one window by name, and the signals that each of them answers to. */
@@ -75,7 +75,10 @@ export class ContainerRegister {
     this.containerConfigMap.set(config.containerName, { ...config });
     for (const { signo, type } of signalNo) {
       if (this.routes.has(signo)) ContainerManagerLog.error(`_registerSignalConfig${signo}已经存在`);
-      this.routes.set(signo, { name: config.containerName, type: type as ContainerSignalType });
+      this.routes.set(signo, {
+        containerName: config.containerName,
+        signalType: type as ContainerSignalType,
+      });
     }
   }
 
@@ -102,9 +105,9 @@ export class ContainerRegister {
     const route = this.routes.get(Number(signal.sig_no));
     if (!route) return { signal };
     return {
-      container: this.containerMap.get(route.name),
-      conf: this.containerConfigMap.get(route.name),
-      signalType: route.type,
+      container: this.containerMap.get(route.containerName),
+      conf: this.containerConfigMap.get(route.containerName),
+      signalType: route.signalType,
       signal,
     };
   }
@@ -112,9 +115,9 @@ export class ContainerRegister {
   /** The signal that ends what the given signal has begun. Its number is 0 when the package has no such signal. */
   queryContainerCloseSignal(signalNumber: number) {
     const route = this.routes.get(Number(signalNumber));
-    const conf = route && this.containerConfigMap.get(route.name);
+    const conf = route && this.containerConfigMap.get(route.containerName);
     if (!conf) return undefined;
-    const { name, type: signalType } = route;
+    const { containerName: name, signalType } = route;
     const closeSignalType =
       signalType === ContainerSignalType.Update ? ContainerSignalType.Reset : ContainerSignalType.Close;
     const closeSignal = conf.signalConfig?.signalNo.find(({ type }) => type === closeSignalType);

@@ -6,7 +6,7 @@ import { Activity, type StartParams } from './activity';
 import type { ContainerConfig } from './container-config';
 
 type StateHandler = (container: Container) => void;
-type Params = { params?: Record<string, unknown> };
+type HookOptions = { params?: Record<string, unknown> };
 
 /** One courseware package in a view of a window. Its state is that of the activity which it shows. */
 export class Container {
@@ -17,7 +17,7 @@ export class Container {
   activity: Activity;
   /** The latest earlier activity that had a page. The page may still be running its DESTROY hook. */
   private lastActivity: Activity | undefined;
-  private recovered = createDeferred();
+  private recovery = createDeferred();
   /** The latest signals for `recover` that came while the container wasn't active. */
   private recoverSignals: unknown[] | undefined;
   /** One of its pages has exceeded the time limit of a hook. */
@@ -83,11 +83,11 @@ export class Container {
 
   // --- hooks; each resolves to its name, or rejects with a `ContainerTaskError` or `ActivityOver`
 
-  bootstrapAsync({ params = {} }: Params = {}): Promise<Hooks> {
+  bootstrapAsync({ params = {} }: HookOptions = {}): Promise<Hooks> {
     return this.activity.inTurn(() => this.activity.trigger(Hooks.BOOTSTRAP, params));
   }
 
-  updateAsync({ params = {} }: Params = {}): Promise<Hooks> {
+  updateAsync({ params = {} }: HookOptions = {}): Promise<Hooks> {
     return this.activity.inTurn(() => this.activity.change(Hooks.UPDATE, params));
   }
 
@@ -130,9 +130,9 @@ export class Container {
       this.recoverSignals = signals;
       return;
     }
-    this.recovered = createDeferred();
+    this.recovery = createDeferred();
     await this.activity.inTurn(() => this.sendRecovered(signals));
-    await this.recovered.promise;
+    await this.recovery.promise;
   }
 
   private async sendRecovered(signals: unknown[]): Promise<void> {
@@ -140,7 +140,7 @@ export class Container {
   }
 
   recoverFinished(sender: Pick<Page, 'id'>): void {
-    if (sender.id === this.viewInstanceID) this.recovered.resolve();
+    if (sender.id === this.viewInstanceID) this.recovery.resolve();
   }
 
   // --- states
@@ -148,7 +148,7 @@ export class Container {
   /** Reports the states of the current activity only, not those of an earlier activity that is still ending. */
   onStageChange(activity: Activity): void {
     if (activity !== this.activity) return;
-    if (!activity.view) this.recovered.reject(new Error('容器实例不存在'));
+    if (!activity.view) this.recovery.reject(new Error('容器实例不存在'));
     if (this.active && this.recoverSignals) {
       void this.sendRecovered(this.recoverSignals);
       this.recoverSignals = undefined;

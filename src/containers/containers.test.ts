@@ -49,27 +49,27 @@ const signals = (...numbers: number[]) => numbers.map(sig_no => ({ sig_no, data:
 
 /** Dispatches and lets as much time pass as the dispatch needs; returns how long that was. */
 async function dispatch(...numbers: number[]): Promise<number> {
-  return finished(dispatcher._handleSignalDispatch(signals(...numbers)));
+  return runToEnd(dispatcher._handleSignalDispatch(signals(...numbers)));
 }
 
-async function finished(work: Promise<unknown>): Promise<number> {
+async function runToEnd(work: Promise<unknown>): Promise<number> {
   let isDone = false;
   const done = work.then(() => {
     isDone = true;
   });
-  const pages = host.pages.length;
-  const patience = performance.now() + 1000;
-  let waited = 0;
+  const pageCount = host.pages.length;
+  const deadline = performance.now() + 1000;
+  let waitedMs = 0;
   while (!isDone) {
     // Finding a package on the disk takes real time, which must not run against the limits.
     await new Promise(resolve => setImmediate(resolve));
-    const isAwaited = host.views.size === 0 || (waited === 0 && host.pages.length === pages);
-    if (isAwaited && performance.now() < patience) continue;
+    const isAwaited = host.views.size === 0 || (waitedMs === 0 && host.pages.length === pageCount);
+    if (isAwaited && performance.now() < deadline) continue;
     await vi.advanceTimersByTimeAsync(500);
-    waited += 500;
+    waitedMs += 500;
   }
   await done;
-  return waited;
+  return waitedMs;
 }
 
 test('a pending recover() rejects when the container is destroyed', async () => {
@@ -81,11 +81,11 @@ test('a pending recover() rejects when the container is destroyed', async () => 
 
 test('recover() resolves when the page of the container reports its end, not when another page does', async () => {
   await dispatch(1);
-  const ended = vi.fn();
-  const recovery = course().recover(signals(5)).then(ended);
+  const onEnded = vi.fn();
+  const recovery = course().recover(signals(5)).then(onEnded);
   dispatcher._dispatchRecoverFinished(new FakePage('view', {}));
   await vi.advanceTimersByTimeAsync(0);
-  expect(ended).not.toHaveBeenCalled();
+  expect(onEnded).not.toHaveBeenCalled();
   dispatcher._dispatchRecoverFinished(host.pages[0]!);
   await recovery;
   expect(host.received.at(-1)).toContain('signalRecover([{"sig_no":5');
@@ -102,7 +102,7 @@ test('signals for recover() that come before the start reach the page ahead of a
 
 test('a signal that can be neither handled nor logged does not keep later ones from their containers', async () => {
   const sig_uid = { toString: 0 } as never;
-  await finished(dispatcher._handleSignalDispatch([{ sig_no: 99, sig_uid }, ...signals(1)]));
+  await runToEnd(dispatcher._handleSignalDispatch([{ sig_no: 99, sig_uid }, ...signals(1)]));
   await dispatch(5);
   expect(host.received).toHaveLength(2);
 });
@@ -126,18 +126,18 @@ test('an update that arrives while the container loads is applied after its star
   const batches = [1, 2].map(number => dispatcher._handleSignalDispatch(signals(number)));
   await vi.waitFor(() => expect(host.pages).toHaveLength(1));
   finish(host.pages[0]!, 'LOAD');
-  await finished(Promise.all(batches));
+  await runToEnd(Promise.all(batches));
   expect(host.received).toEqual(['BOOTSTRAP', 'UPDATE']);
 });
 
 test('an activity that is started and closed while the last one is still being destroyed does not open', async () => {
   host.behaviour = finishAllExcept('DESTROY');
-  const first = dispatcher._handleSignalDispatch(signals(1, 4, 1));
+  const firstBatch = dispatcher._handleSignalDispatch(signals(1, 4, 1));
   await vi.waitFor(() => expect(host.received).toContain('DESTROY'));
   host.behaviour = finish;
-  const second = dispatcher._handleSignalDispatch(signals(4));
+  const secondBatch = dispatcher._handleSignalDispatch(signals(4));
   finish(host.pages[0]!, 'DESTROY');
-  await finished(Promise.all([first, second]));
+  await runToEnd(Promise.all([firstBatch, secondBatch]));
   expect(host.received).toEqual(['BOOTSTRAP', 'DESTROY']);
 });
 
@@ -183,10 +183,10 @@ test.each<[string, Hooks[], number[]]>([
   ['hangs in DESTROY', ['DESTROY'], [1, 4]],
 ])(
   'a container that %s is removed after the time limit, and can be started again',
-  async (_what, silent, numbers) => {
-    host.behaviour = finishAllExcept(...silent);
-    const waited = await dispatch(...numbers);
-    expect(waited).toBeLessThanOrEqual(CONTAINER_TIMEOUT_TIME + 1000);
+  async (_what, silentHooks, numbers) => {
+    host.behaviour = finishAllExcept(...silentHooks);
+    const waitedMs = await dispatch(...numbers);
+    expect(waitedMs).toBeLessThanOrEqual(CONTAINER_TIMEOUT_TIME + 1000);
     expect(host.views.size).toBe(0);
     host.behaviour = finish;
     host.received.length = 0;
@@ -201,7 +201,7 @@ test('a signal that closes a container which hangs while loading takes 2.5 secon
   await vi.waitFor(() => expect(host.pages).toHaveLength(1));
   expect(await dispatch(4)).toBeLessThanOrEqual(2500);
   expect(host.views.size).toBe(0);
-  await finished(started);
+  await runToEnd(started);
 });
 
 test('a container page that reloads itself gets its start and its last update again', async () => {
@@ -232,7 +232,7 @@ test('the next page is not kept waiting by further tries of one that never repor
   const turns = ['broken', 'next'].map(page =>
     dispatcher._handleSignalDispatch([{ sig_no: 2, data: { page } }]),
   );
-  await finished(Promise.all(turns));
+  await runToEnd(Promise.all(turns));
   expect(host.received).toEqual(['BOOTSTRAP', 'UPDATE', 'UPDATE']);
 });
 
@@ -261,11 +261,11 @@ describe('a start that fails is tried again', () => {
   };
   /** Makes the page crash in the given hook, the given number of times. */
   const crashIn = (hook: Hooks, times: number) => {
-    let left = times;
+    let crashesLeft = times;
     host.behaviour = (page, currentHook) => {
       if (currentHook !== hook) return finish(page, currentHook);
-      left -= 1;
-      if (left < 0) finish(page, currentHook);
+      crashesLeft -= 1;
+      if (crashesLeft < 0) finish(page, currentHook);
       // Emitted later, because the container listens to a page only after the host has handed it over.
       else setImmediate(() => page.emit('process-gone', { reason: 'crashed' }));
     };
@@ -375,10 +375,10 @@ test('a page that reloads before the script of its start has reached it gets its
 });
 
 test('a package without its entry page fails at once, and the next signal is served', async () => {
-  const empty = join(folder, 'empty');
-  mkdirSync(empty);
-  writeFileSync(join(empty, 'container-signal.json'), '{"signalNo":[{"signo":9,"type":3}]}');
-  await register.registerContainerConfig([packageNamed('empty', empty)]);
+  const emptyFolder = join(folder, 'empty');
+  mkdirSync(emptyFolder);
+  writeFileSync(join(emptyFolder, 'container-signal.json'), '{"signalNo":[{"signo":9,"type":3}]}');
+  await register.registerContainerConfig([packageNamed('empty', emptyFolder)]);
   await dispatch(9, 1);
   expect([...host.views.keys()]).toEqual(['course']);
   await expect(register.queryContainerByName('empty')!.start({})).rejects.toMatchObject({
@@ -410,10 +410,10 @@ test('a package with a damaged signal index gets no signals, and the next packag
 test('a restart replaces the view of a container, and reports of the old page are ignored', async () => {
   const container = course();
   await container.start({ params: { n: 1 } });
-  const first = host.pages[0]!;
+  const firstPage = host.pages[0]!;
   await container.restart({ params: { n: 2 } });
   expect([...host.views.values()]).toEqual([host.pages[1]]);
-  finish(first, 'DESTROY');
+  finish(firstPage, 'DESTROY');
   expect(container.state).toBe('ACTIVE');
 });
 
@@ -426,16 +426,16 @@ test('two starts at the same time open one view, and both callers get the result
 });
 
 test('a signal that beforeSignalHandled does not pass on is not handled', async () => {
-  const seen: unknown[] = [];
+  const handledSignals: unknown[] = [];
   dispatcher._registerContainerHook({
     beforeSignalHandled: ({ signal }, next) => {
       if (signal.sig_no !== 5) next();
       return true;
     },
-    afterSignalHandled: ({ signal, consumeResult }) => seen.push([signal.sig_no, consumeResult]),
+    afterSignalHandled: ({ signal, consumeResult }) => handledSignals.push([signal.sig_no, consumeResult]),
   });
   await dispatch(1, 5, 777, 4);
-  expect(seen).toEqual([
+  expect(handledSignals).toEqual([
     [1, true],
     [4, true],
   ]);
@@ -455,7 +455,7 @@ test.each(['LOAD', 'BOOTSTRAP'])('a page that needs too long for %s opens at the
   host.behaviour = (page, hook) => {
     setTimeout(() => finish(page, hook), hook === slow ? 1.5 * CONTAINER_TIMEOUT_TIME : 0);
   };
-  await finished(dispatcher._initPermanentContainer([packageNamed('course', folder)]));
+  await runToEnd(dispatcher._initPermanentContainer([packageNamed('course', folder)]));
   expect(course().active).toBe(true);
   expect(host.pages).toHaveLength(2);
 });

@@ -33,8 +33,8 @@ export function signalDelivery({ signal, conf }: SignalConsumeConfig): Delivery 
   const common = commonParams(signal, conf);
   const data = signal.data ?? {};
   // A member that the signal lacks must not hide the class's own, such as the id of the live room.
-  const lifted = LIFTED_MEMBERS.filter(name => data[name] !== undefined).map(name => [name, data[name]]);
-  const pageInfo = { ...signal, ...Object.fromEntries(lifted) };
+  const members = LIFTED_MEMBERS.filter(name => data[name] !== undefined).map(name => [name, data[name]]);
+  const pageInfo = { ...signal, ...Object.fromEntries(members) };
   return {
     signal,
     start: { ...conf?.containerStartParams, ...pageInfo, ...common },

@@ -72,7 +72,7 @@ export class LentView {
   constructor(
     private readonly config: ContainerConfig,
     /** Milliseconds that the page has to run a hook's script, and again to report the hook. */
-    private readonly limit: number,
+    private readonly limitMs: number,
     private readonly listener: LentPageListener,
   ) {}
 
@@ -160,11 +160,11 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
       ...createDeferred<string>(),
     };
     this.currentTask = task;
-    const limit = hook === Hooks.DESTROY ? SCRIPT_LIMIT_MS : this.limit;
-    const responded = Promise.race([task.send(), task.promise]).then(() => true);
+    const limitMs = hook === Hooks.DESTROY ? SCRIPT_LIMIT_MS : this.limitMs;
+    const whenResponded = Promise.race([task.send(), task.promise]).then(() => true);
     try {
-      if (await within(responded, limit)) {
-        const finishedHook = await within(task.promise, this.limit);
+      if (await within(whenResponded, limitMs)) {
+        const finishedHook = await within(task.promise, this.limitMs);
         if (finishedHook !== null) return finishedHook;
         if (hook === Hooks.LOAD) this.page?.giveUp();
       } else {
@@ -183,8 +183,8 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
 
   /** Runs a test script in an unresponsive page. The page may only be busy, so it gets time. */
   private async checkResponsive(): Promise<void> {
-    const responded = this.run('0', '心跳').then(() => true);
-    const isUnresponsive = !(await within(responded, CONTAINER_TIMEOUT_TIME));
+    const whenResponded = this.run('0', '心跳').then(() => true);
+    const isUnresponsive = !(await within(whenResponded, CONTAINER_TIMEOUT_TIME));
     if (isUnresponsive && !this.hasEnded) this.listener.hangs(UNRESPONSIVE);
   }
 
@@ -217,9 +217,9 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
         if (isReloaded && task?.isSent) void task.send();
         return;
       }
-      const restored = this.listener.reloaded();
-      inBackground(`return of ${this.config.containerName}`, restored);
-      task?.resolve(restored);
+      const whenRestored = this.listener.reloaded();
+      inBackground(`return of ${this.config.containerName}`, whenRestored);
+      task?.resolve(whenRestored);
     } else if (hook !== DESTROY || finishedHook === DESTROY || finishedHook === LOAD) {
       // While DESTROY runs, a late report of another hook doesn't count as its end. A reload does.
       task?.resolve(finishedHook);
