@@ -73,7 +73,7 @@ export class Activity {
   cancelToken: CancelToken = { cancelReason: '' };
   whenOpen: Promise<Hooks> | undefined;
   /** Brings the activity back after its page has died or hung while it had nothing to do. */
-  onLost: (() => void) | undefined;
+  bringBack: (() => void) | undefined;
 
   private stage: Stage = { name: 'away' };
   /** Cancels the last change while it waits for its package, and its further tries. */
@@ -150,11 +150,11 @@ export class Activity {
     // A slow computer needs as long for the next page as for the one before.
     const limitMs = (this.container.isSlow ? 2 : 1) * CONTAINER_TIMEOUT_TIME;
     const view = new LentView(this.container.config, limitMs, {
-      lost: why => this.losePage(why),
-      // Without `onLost` no other page would come, and the last picture of the hung page is better than none.
-      hangs: why => this.onLost && this.turns.length === 0 && this.losePage(why),
-      takenAway: () => this.end('its view was taken away'),
-      reloaded: () =>
+      onLost: why => this.losePage(why),
+      // Without `bringBack` no other page would come, and the last picture of the hung page is better than none.
+      onHang: why => this.bringBack && this.turns.length === 0 && this.losePage(why),
+      onTakenAway: () => this.end('its view was taken away'),
+      onReload: () =>
         this.turns.length > 0 ? restoreState() : this.inTurn(() => this.withRetries(restoreState)),
     });
     this.enter({ name: 'starting', view });
@@ -181,7 +181,7 @@ export class Activity {
     view?.end(new Error(why));
     if (this.turns.length > 0) return;
     if (this.lastChange?.hook === Hooks.RESET) this.end('it showed nothing');
-    else if (this.onLost) this.onLost();
+    else if (this.bringBack) this.bringBack();
     else this.end('its page has died');
   }
 

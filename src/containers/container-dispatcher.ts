@@ -253,7 +253,7 @@ export class ContainerDispatcher {
         return activity.close();
       case ContainerSignalType.Bootstrap:
         if (this.options.reopensActivities && container?.containerName !== ContainerName.courseContainer) {
-          activity.onLost = () =>
+          activity.bringBack = () =>
             inBackground('return of an activity', this.reopenActivity(config, activity));
         }
         return activity.open(toStartParams(delivery.start), withRetries);

@@ -46,13 +46,13 @@ export class ActivityOver extends Error {}
 
 export interface LentPageListener {
   /** The page's process has ended, or the page doesn't run the script of a hook. */
-  lost(why: string): void;
+  onLost(why: string): void;
   /** The page was reported as unresponsive, and doesn't run a test script either. */
-  hangs(why: string): void;
+  onHang(why: string): void;
   /** Somebody else has ended the view, as the help centre does. */
-  takenAway(): void;
+  onTakenAway(): void;
   /** The page has reloaded by itself. Settles when its state is restored. */
-  reloaded(): Promise<string>;
+  onReload(): Promise<string>;
 }
 
 /** A view that a window lends for one load of a page. The page is driven by hooks, each of which it acknowledges. */
@@ -111,8 +111,8 @@ export class LentView {
       this.view.page.on('did-navigate', () => {
         this.hasNewDocument = true;
       }),
-      this.view.page.on('process-gone', () => this.listener.lost('容器页面进程丢失')),
-      this.view.page.on('destroyed', () => this.listener.takenAway()),
+      this.view.page.on('process-gone', () => this.listener.onLost('容器页面进程丢失')),
+      this.view.page.on('destroyed', () => this.listener.onTakenAway()),
       this.view.page.on('unresponsive', () =>
         inBackground(`responsiveness check of ${name}`, this.checkResponsive()),
       ),
@@ -169,7 +169,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
         if (hook === Hooks.LOAD) this.page?.giveUp();
       } else {
         this.page?.giveUp();
-        this.listener.lost(UNRESPONSIVE);
+        this.listener.onLost(UNRESPONSIVE);
       }
       const message = `容器任务超时 name=${this.config.containerName} task=${hook}`;
       throw new ContainerTaskError(this.config, hook, message, true);
@@ -185,7 +185,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
   private async checkResponsive(): Promise<void> {
     const whenResponded = this.run('0', '心跳').then(() => true);
     const isUnresponsive = !(await within(whenResponded, CONTAINER_TIMEOUT_TIME));
-    if (isUnresponsive && !this.hasEnded) this.listener.hangs(UNRESPONSIVE);
+    if (isUnresponsive && !this.hasEnded) this.listener.onHang(UNRESPONSIVE);
   }
 
   /** Settles when the page has run it; `subject` names the script in the log. */
@@ -217,7 +217,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
         if (isReloaded && task?.isSent) void task.send();
         return;
       }
-      const whenRestored = this.listener.reloaded();
+      const whenRestored = this.listener.onReload();
       inBackground(`return of ${this.config.containerName}`, whenRestored);
       task?.resolve(whenRestored);
     } else if (hook !== DESTROY || finishedHook === DESTROY || finishedHook === LOAD) {

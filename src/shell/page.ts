@@ -10,7 +10,7 @@ export interface PagePort {
   readonly windowId: number;
   /** False in frames nested in the page. Tells view roots from nested frames, which `window.top` cannot. */
   readonly isRootFrame: boolean;
-  /** The record of `BridgeScript.start`. */
+  /** What the main process has given this script for this load. */
   readonly start: Record<string, Transferable>;
   /** One way; throws when a value cannot be copied. */
   send(channel: string, ...args: Transferable[]): void;

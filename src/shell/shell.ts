@@ -18,7 +18,7 @@ export class DesktopShell implements Shell {
   readonly application = new ShellApplication();
   readonly messages = new MessageRegistry();
   readonly windows = new WindowManager(this.messages, {
-    pageGone: (page, details) => this.application.emit('page-process-gone', page, details),
+    onPageGone: (page, details) => this.application.emit('page-process-gone', page, details),
     isOwnPage: url => this.network.isOwnPage(url),
     isCourseware: url => this.network.isCourseware(url),
   });

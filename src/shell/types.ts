@@ -150,7 +150,7 @@ export interface BridgeScript {
   name: string;
   /** Bundled text; it reaches the shell through `src/shell/page.ts`. */
   source: string;
-  /** Baked in as `port.start`; asked again for every load, so it may hold current values. */
+  /** Called for every load. The script finds the result in its port. */
   start?: () => Record<string, Transferable>;
   /** Also in frames nested in the page. */
   nestedFrames?: boolean;

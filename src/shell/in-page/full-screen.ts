@@ -96,7 +96,7 @@ function addExits(findRoot: typeof findRootPage, leaveMessage: string): void {
  * its view, and `report` has the shell enlarge view and window to the whole screen, as for a class. Runs in the page:
  * uses nothing from this module but types.
  */
-export function followFullScreen(leaveMessage: string, report: (on: boolean) => void): void {
+export function followFullScreen(leaveMessage: string, report: (isFullScreen: boolean) => void): void {
   const MARK = 'fills-screen';
   /** How the element looks then, as by the browser's own rules. */
   const fillingStyle = new CSSStyleSheet();

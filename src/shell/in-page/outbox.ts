@@ -11,7 +11,7 @@ export interface Outbox {
   /** Sends all that waits at once. */
   flush(): void;
   /** The shell has taken a piece of a long message. */
-  pieceTaken(): void;
+  onPieceTaken(): void;
 }
 
 /**
@@ -93,7 +93,7 @@ export function makeOutbox(
       send(false);
     },
     flush: () => send(true),
-    pieceTaken() {
+    onPieceTaken() {
       untakenCount -= 1;
       send(false);
     },

@@ -168,7 +168,7 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
 
   const join = joiner();
   const receivePiece = (piece: string) => {
-    if (piece === config.pieceTaken) return outbox.pieceTaken();
+    if (piece === config.pieceTaken) return outbox.onPieceTaken();
     const text = join(piece);
     if (text !== null) receive(text);
   };

@@ -37,13 +37,13 @@ export class HostPool {
 
   constructor(
     readonly engine: RunningEngine,
-    private readonly dialogOpened: (host: Host, ...dialog: DialogEvents['opened']) => void,
+    private readonly onDialogOpened: (host: Host, ...dialog: DialogEvents['opened']) => void,
   ) {
     this.firstHost = new Promise(resolve => {
       this.resolveFirstHost = resolve;
     });
     engine.onSession(session => {
-      if (session.target.type === 'page') inBackground(this.windowOpened(session));
+      if (session.target.type === 'page') inBackground(this.onWindowOpened(session));
     });
   }
 
@@ -137,7 +137,7 @@ export class HostPool {
     const host = new Host(session, this.engine);
     this.hosts.add(host);
     this.openerIds.add(session.target.id);
-    host.dialogs.on('opened', (...dialog) => this.dialogOpened(host, ...dialog));
+    host.dialogs.on('opened', (...dialog) => this.onDialogOpened(host, ...dialog));
     // Some virus scanners end each process that shows pages. The client would run unseen, and keep later starts away.
     host.on('crashed', () => {
       // While one window works, the browser stays: a class may be going on there.
@@ -151,7 +151,7 @@ export class HostPool {
     return host;
   }
 
-  private async windowOpened(session: EngineSession): Promise<void> {
+  private async onWindowOpened(session: EngineSession): Promise<void> {
     const isFirst = this.hosts.size === 0;
     if (!isFirst && !this.openerIds.has(session.target.opener ?? '')) return this.refuseWindow(session);
     const host = this.addHost(session);

@@ -111,9 +111,9 @@ test('a browser is ended if the pages of all its windows crash each time, soon a
   for (let crash = 0; crash < 5; crash++) {
     show(`load ${crash}`);
     await window!.whenReady;
-    window!.crashed();
+    window!.onCrashed();
   }
   expect(kill).not.toHaveBeenCalled();
-  for (let crash = 0; crash < 5; crash++) other!.crashed();
+  for (let crash = 0; crash < 5; crash++) other!.onCrashed();
   expect(kill).toHaveBeenCalledOnce();
 });

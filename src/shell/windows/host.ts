@@ -88,7 +88,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
       this.settleBegun();
     });
     session.on('Page.frameNavigated', ({ frame }) => {
-      this.documentArrived(frame.loaderId);
+      this.onDocumentArrived(frame.loaderId);
       // The frame with a name marks typing. No page is loaded into it.
       if (this.emptyFrameIds.delete(frame.id) && !frame.name) this.newFrameIds.add(frame.id);
     });
@@ -141,7 +141,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     await this.prepare();
   }
 
-  private documentArrived(loaderId: string): void {
+  private onDocumentArrived(loaderId: string): void {
     if (loaderId === this.awaitedLoaderId) this.awaitedLoaderId = undefined;
   }
 
@@ -154,7 +154,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     ]);
     // An older load must stop here: it would replace the frame that the newer one has just made ready.
     if (loadNumber !== this.loadCount) return;
-    this.documentArrived(frameTree.frame.loaderId);
+    this.onDocumentArrived(frameTree.frame.loaderId);
     // The page was there before the shell listened, so its frame was never reported. A new frame is.
     if (frameTree.childFrames && !this.hasBegun && this.awaitedLoaderId === undefined) {
       await session.send('Runtime.evaluate', { expression: `${HOST_GLOBAL}.renewFrame()` });
@@ -205,7 +205,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   }
 
   /** The host page's process has gone, and all frames with it. */
-  crashed(): void {
+  onCrashed(): void {
     this.recentCrashCount += 1;
     setTimeout(() => (this.recentCrashCount -= 1), RECENT_CRASH_MS).unref();
     const error = new ShellError('crashed', 'the process of the window has gone');

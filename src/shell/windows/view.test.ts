@@ -51,13 +51,13 @@ test.each<[what: string, width: number, change: (grow: () => void, view: ShellVi
 ])('a view %s', (_what, width, change) => {
   let contentSize = { width: 1024, height: 768 };
   const window = { getContentSize: () => contentSize };
-  const view = new ShellView({} as never, false, { viewChanged() {}, destroyView() {} });
+  const view = new ShellView({} as never, false, { onViewChanged() {}, destroyView() {} });
   view.setAutoResize({ width: true, height: true });
   view.setBounds({ x: 0, y: 0, ...contentSize });
-  view.removedFrom(window);
+  view.onRemovedFrom(window);
   change(() => {
     contentSize = { width: 1920, height: 1061 };
   }, view);
-  view.addedTo(window);
+  view.onAddedTo(window);
   expect(view.getBounds().width).toBe(width);
 });

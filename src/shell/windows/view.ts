@@ -8,7 +8,7 @@ interface SizedWindow {
 }
 
 export interface ViewOwner {
-  viewChanged(view: ShellView): void;
+  onViewChanged(view: ShellView): void;
   destroyView(view: ShellView): void;
 }
 
@@ -48,7 +48,7 @@ export class ShellView implements View {
     this.anchor = null;
     if (this.absence) this.absence.size = this.absence.window.getContentSize();
     this.bounds = { x, y, width, height };
-    this.owner.viewChanged(this);
+    this.owner.onViewChanged(this);
   }
 
   getBounds(): Rectangle {
@@ -62,32 +62,32 @@ export class ShellView implements View {
   fillWindow(): void {
     this.fillsWindow = true;
     this.setAutoResize({ width: true, height: true });
-    this.owner.viewChanged(this);
+    this.owner.onViewChanged(this);
   }
 
   /** Called when its window's content has another size. */
-  windowResized(before: Size, after: Size): void {
+  onWindowResized(before: Size, after: Size): void {
     this.anchor ??= { bounds: this.bounds, windowSize: before };
     const nextBounds = resizeBounds(this.anchor.bounds, this.autoResize, this.anchor.windowSize, after);
     if (JSON.stringify(nextBounds) === JSON.stringify(this.bounds)) return;
     this.bounds = nextBounds;
-    this.owner.viewChanged(this);
+    this.owner.onViewChanged(this);
   }
 
-  removedFrom(window: SizedWindow): void {
+  onRemovedFrom(window: SizedWindow): void {
     this.absence = { window, size: window.getContentSize() };
   }
 
   /** Catches up with the changes of the window's size since the view was removed from it. */
-  addedTo(window: SizedWindow): void {
+  onAddedTo(window: SizedWindow): void {
     const { absence } = this;
     this.absence = null;
-    if (absence?.window === window) this.windowResized(absence.size, window.getContentSize());
+    if (absence?.window === window) this.onWindowResized(absence.size, window.getContentSize());
   }
 
   setVisible(isVisible: boolean): void {
     this.isShown = isVisible;
-    this.owner.viewChanged(this);
+    this.owner.onViewChanged(this);
   }
 
   isVisible(): boolean {
@@ -96,7 +96,7 @@ export class ShellView implements View {
 
   setClickThrough(isClickThrough: boolean): void {
     this.isClickThrough = isClickThrough;
-    this.owner.viewChanged(this);
+    this.owner.onViewChanged(this);
   }
 
   stayOnTop(): void {
@@ -105,7 +105,7 @@ export class ShellView implements View {
 
   setBackgroundColor(color: string): void {
     this.backgroundColor = color;
-    this.owner.viewChanged(this);
+    this.owner.onViewChanged(this);
   }
 
   destroy(): void {

@@ -41,7 +41,7 @@ const MOST_DIALOGS_IN_A_ROW = 10;
 const MOST_TOP_NAVIGATIONS = 100;
 
 export interface WindowsListener {
-  pageGone(page: Page, details: ProcessGoneDetails): void;
+  onPageGone(page: Page, details: ProcessGoneDetails): void;
   /** Whether the address is one of the client's own pages. Other pages are sent no messages. */
   isOwnPage(url: string): boolean;
   isCourseware(url: string): boolean;
@@ -53,7 +53,7 @@ export class WindowManager
 {
   readonly blockingAnswers = new BlockingAnswers();
   readonly frames = new OpenFrames();
-  /** Milliseconds. A page that does not answer for so long counts as unresponsive. */
+  /** A page that does not answer for so long counts as unresponsive. */
   busyLimit = 10_000;
   defaultUserAgent = '';
   obeyPolicies = false;
@@ -76,9 +76,9 @@ export class WindowManager
   /** Connects to the running engine. Everything that must see its first page connects before. */
   async attach(engine: RunningEngine): Promise<void> {
     engine.onSession(session => this.prepare(session));
-    engine.browser.on('Target.targetCrashed', event => this.targetCrashed(event));
+    engine.browser.on('Target.targetCrashed', event => this.onTargetCrashed(event));
     this.isHeadless = engine.isHeadless;
-    this.pool = new HostPool(engine, (...dialog) => this.dialogOpened(...dialog));
+    this.pool = new HostPool(engine, (...dialog) => this.onDialogOpened(...dialog));
     const [{ userAgent }] = await Promise.all([
       engine.browser.send('Browser.getVersion'),
       // The browser shows each new window at once, unless the shell is connected to the display by then.
@@ -131,24 +131,24 @@ export class WindowManager
     return this.listener.isCourseware(url);
   }
 
-  private targetCrashed({ targetId, status, errorCode }: Protocol.Target.TargetCrashedEvent): void {
+  private onTargetCrashed({ targetId, status, errorCode }: Protocol.Target.TargetCrashedEvent): void {
     const details = { reason: goneReason(status), exitCode: errorCode };
     this.pool?.endDialogs(frameId => this.frames.isWithin(frameId, targetId));
     const page = this.seating.pageIn(targetId);
-    if (page) this.pageCrashed(page, details);
-    else inBackground(this.hostCrashed(targetId, details));
+    if (page) this.onPageCrashed(page, details);
+    else inBackground(this.onHostCrashed(targetId, details));
   }
 
-  private pageCrashed(page: ShellPage, details: ProcessGoneDetails): void {
+  private onPageCrashed(page: ShellPage, details: ProcessGoneDetails): void {
     page.crashed(details);
-    this.listener.pageGone(page, details);
+    this.listener.onPageGone(page, details);
   }
 
   /**
    * The browser's dialogs cover the whole window. A page that has been closed may show none. Courseware or a stranger's
    * page that shows them without end is ended as if it hung.
    */
-  private dialogOpened(host: Host, frameId: string, dialogsInARow: number): void {
+  private onDialogOpened(host: Host, frameId: string, dialogsInARow: number): void {
     const page = this.seating.pageAround(frameId, this.frames);
     if (!page || page.isDestroyed) host.dialogs.end();
     if (page && dialogsInARow > MOST_DIALOGS_IN_A_ROW && !this.isOfService(page))
@@ -160,11 +160,11 @@ export class WindowManager
   }
 
   /** The window starts again, empty; its pages can load again. */
-  private async hostCrashed(targetId: string, details: ProcessGoneDetails): Promise<void> {
+  private async onHostCrashed(targetId: string, details: ProcessGoneDetails): Promise<void> {
     const host = this.pool?.hostOf(targetId);
     if (!host) return;
-    host.crashed();
-    for (const page of await this.seating.clear(host)) this.pageCrashed(page, details);
+    host.onCrashed();
+    for (const page of await this.seating.clear(host)) this.onPageCrashed(page, details);
     // All windows do this, because some of their pages may have been about to get a frame in the crashed one.
     for (const window of this.windows) window.stack.placeAnew();
   }
@@ -246,7 +246,7 @@ export class WindowManager
 
   // --- what windows and views ask
 
-  viewChanged(view: ShellView): void {
+  onViewChanged(view: ShellView): void {
     this.windowWith(view)?.stack.arrange();
   }
 
@@ -268,7 +268,7 @@ export class WindowManager
     this.endPage(view.page);
   }
 
-  windowEnded(window: ShellWindow): void {
+  onWindowEnded(window: ShellWindow): void {
     this.windows.splice(this.windows.indexOf(window), 1);
     this.setFocused(window, false);
     // The last focus event of the closed window may have arrived after that of the window that has the focus now.

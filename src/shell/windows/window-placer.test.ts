@@ -18,18 +18,21 @@ test('a size report from before the window was placed is ignored, and the page i
     call: async (name: string) => calls.push(name),
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
-  const outer = { x: 0, y: 0, width: 1500, height: 900 };
-  placer.setGoal({ bounds: outer, mode: 'normal', isExpanded: false });
+  const windowBounds = { x: 0, y: 0, width: 1500, height: 900 };
+  placer.setGoal({ bounds: windowBounds, mode: 'normal', isExpanded: false });
   await expect.poll(() => calls).toEqual(['report']);
 
-  const report = (width: number, height: number, outerBounds = outer) =>
+  const report = (width: number, height: number, outerBounds = windowBounds) =>
     placer.observe({ innerSize: [width, height], outerBounds });
   expect(await report(1070, 680)).toBeNull();
   // The page is asked again: it may have no further change to report, and the window's views would keep their size.
   await expect.poll(() => calls).toEqual(['report', 'report']);
   // A report from before the window was placed.
   expect(await report(600, 500, { x: 0, y: 0, width: 600, height: 500 })).toBeNull();
-  expect(await report(1500, 900)).toMatchObject({ bounds: outer, contentSize: { width: 1500, height: 900 } });
+  expect(await report(1500, 900)).toMatchObject({
+    bounds: windowBounds,
+    contentSize: { width: 1500, height: 900 },
+  });
   expect(placed).toHaveLength(1);
 });
 
@@ -57,8 +60,8 @@ test('a window is shown even if the engine has just refused its previous state',
 });
 
 test("brief or small deviations from a window's wanted place are ignored, until the window is moved", async () => {
-  const outer = { x: 425, y: 180, width: 1070, height: 680 };
-  let place = outer;
+  const windowBounds = { x: 425, y: 180, width: 1070, height: 680 };
+  let place = windowBounds;
   const host = {
     mode: 'normal',
     windowId: Promise.resolve(1),
@@ -69,18 +72,18 @@ test("brief or small deviations from a window's wanted place are ignored, until 
     call: async () => {},
   };
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
-  placer.setGoal({ bounds: outer, mode: 'normal', isExpanded: false });
+  placer.setGoal({ bounds: windowBounds, mode: 'normal', isExpanded: false });
   await placer.whenDone();
   const observeAt = async (change: object) => {
-    place = { ...outer, ...change };
+    place = { ...windowBounds, ...change };
     const observed = await placer.observe({ innerSize: [place.width, place.height], outerBounds: place });
     return observed?.bounds;
   };
-  expect(await observeAt({ x: 546, y: 554 })).toEqual(outer);
-  const rounded = { x: 424, width: 1072, height: 681 };
-  expect(await observeAt(rounded)).toEqual(outer);
+  expect(await observeAt({ x: 546, y: 554 })).toEqual(windowBounds);
+  const roundedChange = { x: 424, width: 1072, height: 681 };
+  expect(await observeAt(roundedChange)).toEqual(windowBounds);
   vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 1000);
-  expect(await observeAt(rounded)).toEqual(outer);
+  expect(await observeAt(roundedChange)).toEqual(windowBounds);
   expect(await observeAt({ x: 546, y: 554 })).toMatchObject({ x: 546, y: 554 });
   vi.restoreAllMocks();
 });
@@ -150,7 +153,7 @@ test.each(['normal', 'fullscreen', 'minimized', 'unseen'] as const)(
 test('a late answer about a window that has ended does not change the state of the next one', async () => {
   const bounds = { x: 0, y: 0, width: 500, height: 300 };
   let answer = () => {};
-  const asked = vi.fn();
+  const onAsked = vi.fn();
   const host = {
     mode: 'normal',
     windowId: Promise.resolve(1),
@@ -158,7 +161,7 @@ test('a late answer about a window that has ended does not change the state of t
     session: {
       send(method: string) {
         if (method !== 'Browser.getWindowBounds') return;
-        asked();
+        onAsked();
         return new Promise(resolve => {
           answer = () =>
             resolve({ bounds: { windowState: 'normal', left: 0, top: 0, width: 500, height: 300 } });
@@ -171,7 +174,7 @@ test('a late answer about a window that has ended does not change the state of t
   placer.setGoal({ bounds, mode: 'normal', isExpanded: false });
   await placer.whenDone();
   const observed = placer.observe({ innerSize: [500, 300], outerBounds: bounds });
-  await expect.poll(() => asked.mock.calls.length).toBe(1);
+  await expect.poll(() => onAsked.mock.calls.length).toBe(1);
   await placer.end();
   host.mode = 'minimized';
   answer();

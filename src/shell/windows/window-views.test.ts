@@ -17,7 +17,7 @@ test('a view that fills its window is placed without a size, in case the known w
   const stack = new WindowViews(window as unknown as ShellWindow, owner as unknown as WindowOwner);
   for (const id of [2, 3]) {
     const view = new ShellView(fakePage(id) as unknown as ShellPage, false, {
-      viewChanged() {},
+      onViewChanged() {},
       destroyView() {},
     });
     view.setBounds({ x: 0, y: 0, ...size });

@@ -34,7 +34,7 @@ export class WindowViews {
       ...stack.filter(({ isOnTop }) => !isOnTop),
       ...stack.filter(({ isOnTop }) => isOnTop),
     ];
-    view.addedTo(this.window);
+    view.onAddedTo(this.window);
     this.owner.seatView(view, this.window);
     this.arrange();
   }
@@ -43,7 +43,7 @@ export class WindowViews {
   remove(view: ShellView): boolean {
     if (!this.stackedViews.includes(view)) return false;
     this.stackedViews = this.stackedViews.filter(other => other !== view);
-    view.removedFrom(this.window);
+    view.onRemovedFrom(this.window);
     this.owner.parkView(view);
     return true;
   }
@@ -58,7 +58,7 @@ export class WindowViews {
   }
 
   /** Called when a page has begun to fill the screen, or is done with that. */
-  fullScreenChanged({ isFullScreen }: ShellPage): void {
+  onFullScreenChanged({ isFullScreen }: ShellPage): void {
     const others = this.stackedViews.filter(({ page, isOnTop }) => !page.isFullScreen && !isOnTop);
     if (isFullScreen) this.coveredViews = new Set(others);
     this.arrange();

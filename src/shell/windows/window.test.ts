@@ -83,25 +83,25 @@ test('a class opens on the screen at which the student is looking', async () => 
 });
 
 test('a window whose screen has been unplugged appears on another one', async () => {
-  const outer = { x: 2125, y: 40, width: 1070, height: 680 };
-  const { window, host, state } = openWindow({ ...outer, show: false });
+  const windowBounds = { x: 2125, y: 40, width: 1070, height: 680 };
+  const { window, host, state } = openWindow({ ...windowBounds, show: false });
   window.show();
   await window.whenShown();
   expect(state.left).toBe(2125);
-  host.emit('news', { is: 'changed', innerSize: [1070, 680], outerBounds: outer, screen: SCREEN });
+  host.emit('news', { is: 'changed', innerSize: [1070, 680], outerBounds: windowBounds, screen: SCREEN });
   await expect.poll(() => state.left).toBe(425);
 });
 
 test('a window stays where its user has pushed it, however little of it is left to see', async () => {
-  const outer = { x: 425, y: 180, width: 1070, height: 680 };
-  const { window, host, state } = openWindow(outer);
+  const windowBounds = { x: 425, y: 180, width: 1070, height: 680 };
+  const { window, host, state } = openWindow(windowBounds);
   for (const x of [425, 1860]) {
     window.setBounds({ x });
     await window.whenShown();
     host.emit('news', {
       is: 'changed',
       innerSize: [1070, 680],
-      outerBounds: { ...outer, x },
+      outerBounds: { ...windowBounds, x },
       screen: SCREEN,
     });
     await nextTurn();

@@ -26,7 +26,7 @@ export interface WindowOwner {
   capture(window: ShellWindow): Promise<Picture>;
   focused(): Window | null;
   setFocused(window: ShellWindow, isFocused: boolean): void;
-  windowEnded(window: ShellWindow): void;
+  onWindowEnded(window: ShellWindow): void;
   readonly isHeadless: boolean;
 }
 
@@ -36,7 +36,7 @@ const CLOSE_LIMIT_MS = 1000;
 const PICTURE_LIMIT_MS = 2000;
 /** The engine itself holds a picture no longer than this. */
 const HOLD_LIMIT_MS = 4000;
-/** A busy window holds its picture later than this, and the next page doesn't wait for it. */
+/** The next page waits no longer than this for the picture to be held, because the window may be busy. */
 const HOLD_START_LIMIT_MS = 200;
 const NEXT_PICTURE_SCRIPT = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
 const DEFAULT_SIZE = { width: 800, height: 600 };
@@ -331,7 +331,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const previousSize = this.contentSize;
     if (previousSize.width === size.width && previousSize.height === size.height) return;
     this.contentSize = size;
-    for (const view of this.stack.views) view.windowResized(previousSize, size);
+    for (const view of this.stack.views) view.onWindowResized(previousSize, size);
   }
 
   // --- showing
@@ -413,7 +413,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.isDestroyed = true;
     for (const unsubscribe of this.subscriptions) unsubscribe();
     this.stack.removeAll();
-    this.owner.windowEnded(this);
+    this.owner.onWindowEnded(this);
     this.emit('closed');
     this.removeAll();
   }
@@ -454,7 +454,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
    * stays so afterwards.
    */
   fillScreenFor(page: ShellPage): void {
-    this.stack.fullScreenChanged(page);
+    this.stack.onFullScreenChanged(page);
     // When one view has left full screen, a film in another one may still fill the screen.
     if (!this.stack.hasFullScreenPage) this.endPageFullScreen();
     if (!page.isFullScreen) return;
