@@ -15,7 +15,7 @@ import { type InstanceLock, lockIn } from './instance-lock';
 
 /** How long a running client takes at most to notice a second start. */
 const HAND_OVER_LIMIT_MS = 5000;
-const PAUSE_MS = 20;
+const CHECK_INTERVAL_MS = 20;
 
 /**
  * At most one client works on a user-data folder. All steps are synchronous, since the lock is taken before anything
@@ -54,7 +54,7 @@ export class SingleInstance {
     while (!this.hasLock && existsSync(this.argumentsPath) && performance.now() < deadline) {
       this.hasLock = this.lock.take();
       if (this.hasLock) rmSync(this.argumentsPath, { force: true });
-      else Atomics.wait(sleepCell, 0, 0, PAUSE_MS);
+      else Atomics.wait(sleepCell, 0, 0, CHECK_INTERVAL_MS);
     }
     return this.hasLock ?? false;
   }

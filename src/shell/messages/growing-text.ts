@@ -1,8 +1,8 @@
 /**
- * Bytes. No buffer is allocated for a longer text, since a hostile page may announce any length; such a text grows on
+ * No buffer is allocated for a longer text, since a hostile page may announce any length; such a text grows on
  * the heap.
  */
-const LONGEST_BUFFER = 256 * 1024 * 1024;
+const MAX_BUFFER_BYTES = 256 * 1024 * 1024;
 const BEYOND_LATIN = /[^\0-\xff]/;
 
 /**
@@ -25,7 +25,7 @@ export class GrowingText {
     this.text = '';
     this.byteCount = 0;
     this.maxLength = this.getMaxLength();
-    const fits = length > 0 && length <= Math.min(LONGEST_BUFFER, this.maxLength);
+    const fits = length > 0 && length <= Math.min(MAX_BUFFER_BYTES, this.maxLength);
     this.bytes = Buffer.allocUnsafeSlow(fits ? length : 0);
   }
 

@@ -7,7 +7,7 @@ import type { SentForm } from '../network/sent-form';
 import type { ShellPage } from '../pages/page';
 import { isTrueInPage, WAS_CLICKED } from '../pages/page-scripts';
 
-const LED_BACK_PAUSE_MS = 30_000;
+const LEAD_BACK_INTERVAL_MS = 30_000;
 /** A page that tries to break out of a frame does that as it arrives. */
 const ARRIVING_MS = 5000;
 const WAS_JUST_CLICKED = 'navigator.userActivation.isActive';
@@ -82,7 +82,7 @@ export class TopNavigation {
     if (await isTrueInPage(session, WAS_CLICKED)) return true;
     const leadsBack = owner.isOwnPage(targetUrl) || owner.frames.hasShown(rootId, new URL(url).origin);
     // Otherwise the frame could load the home page again and again.
-    if (!leadsBack || performance.now() - this.ledBackAt < LED_BACK_PAUSE_MS) return false;
+    if (!leadsBack || performance.now() - this.ledBackAt < LEAD_BACK_INTERVAL_MS) return false;
     this.ledBackAt = performance.now();
     return true;
   }
