@@ -30,12 +30,12 @@ test('a field can be accessed as a property or by its methods, and is kept in th
 });
 
 test('two instances on one store read the same values, and each read returns a copy', () => {
-  const other = new LocalCommonData(store);
+  const secondData = new LocalCommonData(store);
   data.CURRENT_ROOM = { roomType: 7, name: '一' };
-  other.CURRENT_ROOM.name = 'changed';
-  other.userList = [5];
-  other.userList.push(6);
-  expect([other.CURRENT_ROOM, data.userList]).toEqual([{ roomType: 7, name: '一' }, [5]]);
+  secondData.CURRENT_ROOM.name = 'changed';
+  secondData.userList = [5];
+  secondData.userList.push(6);
+  expect([secondData.CURRENT_ROOM, data.userList]).toEqual([{ roomType: 7, name: '一' }, [5]]);
 });
 
 test('a missing field reads as its default, an empty one as null', () => {
@@ -108,10 +108,10 @@ test.each([
   ['{"x":1}', { x: 1 }],
   [JSON.stringify('{"x":1}'), { x: 1 }],
   ['no json', undefined],
-])('cropping data given as %j is read as %j', (given, read) => {
+])('cropping data given as %j is read as %j', (storedValue, expected) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  data.setScissorInfo(given);
-  expect(data.getScissorInfo()).toEqual(read);
+  data.setScissorInfo(storedValue);
+  expect(data.getScissorInfo()).toEqual(expected);
 });
 
 test('a status message changes only the fields that it contains', () => {
@@ -144,7 +144,7 @@ test('getDoubleCloudRules returns the active rules if a page has stored an empty
 test('overlays of the room are closed one by one, the topmost first', () => {
   const calls: unknown[] = [];
   for (const name of ['first', 'second', 'second']) {
-    data.addOverShadeListener(name, left => calls.push([name, left]));
+    data.addOverShadeListener(name, remaining => calls.push([name, remaining]));
   }
   for (let call = 0; call < 3; call++) data.overShadeEmiter();
   expect(calls).toEqual([

@@ -19,7 +19,7 @@ import { CommonStore, LCS_WEBSOCKET } from './common-store';
 /** General-data names that several readers share. */
 export const COMMON_BIZ_KEY = { OPERATED_SIGNAL_CACHE_KEY: 'OPERATED_SIGNAL_CACHE_KEY' } as const;
 
-const ROOM_THEME = 11;
+const ROOM_THEME_TYPE = 11;
 const MIX_ROOM = { live: 1, recordedBroadcast: 2, replay: 3 };
 
 export interface InteractConf {
@@ -301,7 +301,7 @@ export class LocalCommonData extends CommonDataFields {
     return true;
   }
 
-  getThemePathById(primaryKey: string | number, sourceType: string | number = ROOM_THEME): string {
+  getThemePathById(primaryKey: string | number, sourceType: string | number = ROOM_THEME_TYPE): string {
     try {
       const themes = this.localData.get(LocalDataKey.THEME_CONFIG) as Transferable;
       return themes?.[primaryKey]?.[sourceType] ?? '';
@@ -313,7 +313,7 @@ export class LocalCommonData extends CommonDataFields {
   async getThemeFileById(
     fileName: string,
     primaryKey: string | number,
-    sourceType: string | number = ROOM_THEME,
+    sourceType: string | number = ROOM_THEME_TYPE,
   ): Promise<Transferable> {
     if (!this.host.executeMethod) {
       throw new Error('getThemeFileById 仅在渲染进程使用,主进程使用themeManager._getThemePath方式查询！！');

@@ -37,7 +37,7 @@ export interface EventNamespace<Events extends EventTable = EventTable> {
   namespace(name?: string): EventNamespace;
 }
 
-const call = (listener: Listener, args: unknown[]) => (listener as Listener<unknown[]>)(...args);
+const callListener = (listener: Listener, args: unknown[]) => (listener as Listener<unknown[]>)(...args);
 
 /** The main process's publish and subscribe bus. Events of a namespace travel as "namespace::event". */
 export class GlobalEventManager {
@@ -95,8 +95,8 @@ export class GlobalEventManager {
   private removeAll(prefix: string, event?: string): void {
     if (event !== undefined) this.registrations.delete(prefix + event);
     else
-      for (const name of this.registrations.keys())
-        if (name.startsWith(prefix)) this.registrations.delete(name);
+      for (const fullName of this.registrations.keys())
+        if (fullName.startsWith(prefix)) this.registrations.delete(fullName);
   }
 
   /**
@@ -116,7 +116,7 @@ export class GlobalEventManager {
     const registrations = this.registrations.get(fullName) ?? [];
     try {
       for (const registration of registrations) {
-        if (this.shouldCall(fullName, registration)) call(registration.listener, args);
+        if (this.shouldCall(fullName, registration)) callListener(registration.listener, args);
       }
       return registrations.length > 0;
     } catch (error) {
@@ -130,7 +130,7 @@ export class GlobalEventManager {
     await Promise.all(
       registrations.map(async registration => {
         try {
-          if (this.shouldCall(fullName, registration)) await call(registration.listener, args);
+          if (this.shouldCall(fullName, registration)) await callListener(registration.listener, args);
         } catch (error) {
           EventLog.error(`Async event handler error for ${fullName}:`, error);
         }

@@ -4,27 +4,27 @@ import { retry, to } from '../tools/attempts';
 import { tryCatchDecorator } from './guard';
 import { globalEventHub, IAppGlobalEventEnumV2 } from './lifecycle-hub';
 
-const announced = vi.fn();
-const logged = vi.fn();
+const onFailure = vi.fn();
+const logError = vi.fn();
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
-  vi.spyOn(TryCatchLog, 'error').mockImplementation(logged);
-  globalEventHub.on(IAppGlobalEventEnumV2.CATCH_ERROR_METHOD, announced);
+  vi.spyOn(TryCatchLog, 'error').mockImplementation(logError);
+  globalEventHub.on(IAppGlobalEventEnumV2.CATCH_ERROR_METHOD, onFailure);
 });
 afterEach(() => {
-  globalEventHub.off(IAppGlobalEventEnumV2.CATCH_ERROR_METHOD, announced);
+  globalEventHub.off(IAppGlobalEventEnumV2.CATCH_ERROR_METHOD, onFailure);
   vi.restoreAllMocks();
-  announced.mockClear();
-  logged.mockClear();
+  onFailure.mockClear();
+  logError.mockClear();
 });
 
 class Guarded {
   calls = 0;
 
-  constructor(private readonly failures: number) {}
+  constructor(private readonly failureCount: number) {}
 
   private work(): string {
-    if (++this.calls <= this.failures) throw new Error(`no ${this.calls}`);
+    if (++this.calls <= this.failureCount) throw new Error(`no ${this.calls}`);
     return `call ${this.calls}`;
   }
 
@@ -46,11 +46,11 @@ class Guarded {
 
 test('a guarded method without a default is tried three times, and then returns undefined', () => {
   expect(new Guarded(1).plain()).toBe('call 2');
-  announced.mockClear();
-  logged.mockClear();
+  onFailure.mockClear();
+  logError.mockClear();
   expect(new Guarded(9).plain()).toBeUndefined();
-  expect(announced.mock.calls).toEqual([1, 2, 3].map(call => [{ method: 'plain', message: `no ${call}` }]));
-  expect(logged.mock.calls.flat()).toEqual([
+  expect(onFailure.mock.calls).toEqual([1, 2, 3].map(call => [{ method: 'plain', message: `no ${call}` }]));
+  expect(logError.mock.calls.flat()).toEqual([
     ...[1, 2, 3].map(call => `An error occurred in method plain, error detail: no ${call}`),
     'method:plain Exceeded maximum number of retries, giving up!!!',
   ]);
@@ -58,13 +58,13 @@ test('a guarded method without a default is tried three times, and then returns 
 
 test('a guarded method with a default returns it after the first failure, without a report', () => {
   const guarded = new Guarded(1);
-  expect([guarded.withDefault(), guarded.calls, announced.mock.calls.length]).toEqual([0, 1, 0]);
+  expect([guarded.withDefault(), guarded.calls, onFailure.mock.calls.length]).toEqual([0, 1, 0]);
 });
 
 test('a guarded async method is not retried, and its caller gets the rejection', async () => {
   const guarded = new Guarded(9);
   await expect(guarded.later()).rejects.toThrow('no 1');
-  expect([guarded.calls, announced.mock.calls.length]).toEqual([1, 0]);
+  expect([guarded.calls, onFailure.mock.calls.length]).toEqual([1, 0]);
 });
 
 test('to() resolves to a pair of error and value', async () => {
@@ -79,7 +79,7 @@ test('retry() waits as long as "delay" says, and rejects with the last error', a
     throw new Error(`no ${attempt}`);
   });
   const start = Date.now();
-  const outcome = to(retry(work, { attempts: 3, delay: failed => failed * 1000 }));
+  const outcome = to(retry(work, { attempts: 3, delay: failedAttempt => failedAttempt * 1000 }));
   await vi.runAllTimersAsync();
   expect((await outcome)[0]?.message).toBe('no 3');
   expect(Date.now() - start).toBe(3000);

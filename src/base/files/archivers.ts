@@ -60,27 +60,27 @@ async function packGzip(source: string, archive: string): Promise<void> {
 async function unpackGzip(archive: string, folder: string): Promise<void> {
   const target = join(folder, basename(archive, extname(archive)));
   const reserveSpace = createSpaceReserver(folder);
-  const limited = async function* (pieces: AsyncIterable<Buffer>) {
+  const checkSpace = async function* (pieces: AsyncIterable<Buffer>) {
     for await (const piece of pieces) {
       reserveSpace(piece.length);
       yield piece;
     }
   };
-  await pipeline(createReadStream(archive), createGunzip(), limited, createWriteStream(target));
+  await pipeline(createReadStream(archive), createGunzip(), checkSpace, createWriteStream(target));
 }
 
 async function packZip(source: string, archive: string, ignoreBase: boolean): Promise<void> {
   const entries = await listTree(source, ignoreBase ? '' : basename(source));
-  const file = new ZipFile();
+  const zipFile = new ZipFile();
   // The library reports errors on the `ZipFile`, not on its output stream.
-  file.on('error', error => file.outputStream.emit('error', error));
+  zipFile.on('error', error => zipFile.outputStream.emit('error', error));
   for (const { path, name, isFolder, mtime, mode } of entries) {
-    if (isFolder) file.addEmptyDirectory(name, { mtime, mode });
+    if (isFolder) zipFile.addEmptyDirectory(name, { mtime, mode });
     // Read as a stream instead of as a file of known size: logs grow while they are packed.
-    else file.addReadStreamLazy(name, { mtime, mode }, callback => callback(null, createReadStream(path)));
+    else zipFile.addReadStreamLazy(name, { mtime, mode }, callback => callback(null, createReadStream(path)));
   }
-  file.end();
-  await pipeline(file.outputStream, createWriteStream(archive));
+  zipFile.end();
+  await pipeline(zipFile.outputStream, createWriteStream(archive));
 }
 
 interface TreeEntry {
@@ -105,7 +105,7 @@ async function listTree(path: string, name: string): Promise<TreeEntry[]> {
 
 export async function namesInZip(archive: string): Promise<string[]> {
   const names: string[] = [];
-  const zip = await openPromise(archive, { decodeStrings: false });
-  for await (const entry of zip.eachEntry()) names.push(nameOfEntry(entry));
+  const zipFile = await openPromise(archive, { decodeStrings: false });
+  for await (const entry of zipFile.eachEntry()) names.push(nameOfEntry(entry));
   return names;
 }

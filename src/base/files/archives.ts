@@ -19,10 +19,10 @@ async function archiverOf(kind: string): Promise<Archiver | undefined> {
 export async function compress(
   source: string,
   target: string,
-  ext: string = 'zip',
+  kind: string = 'zip',
   { ignoreBase = false }: Pick<DecompressOptions, 'ignoreBase'> = {},
 ): Promise<void> {
-  const archiver = await archiverOf(ext);
+  const archiver = await archiverOf(kind);
   if (!archiver) return;
   const temporaryPath = `${target}.new`;
   try {
@@ -68,15 +68,15 @@ async function unpackOver(
   try {
     await mkdir(temporaryFolder, { recursive: true });
     await archiver.unpack(source, temporaryFolder);
-    const top = ignoreBase ? await topFolder(temporaryFolder, topFile) : undefined;
-    await mergeFolder(temporaryFolder, target, top);
-    if (top) await mergeFolder(join(temporaryFolder, top), target);
+    const topFolder = ignoreBase ? await findTopFolder(temporaryFolder, topFile) : undefined;
+    await mergeFolder(temporaryFolder, target, topFolder);
+    if (topFolder) await mergeFolder(join(temporaryFolder, topFolder), target);
   } finally {
     await rm(temporaryFolder, { recursive: true, force: true });
   }
 }
 
-async function topFolder(folder: string, topFile?: string): Promise<string | undefined> {
+async function findTopFolder(folder: string, topFile?: string): Promise<string | undefined> {
   const entries = await readdir(folder, { withFileTypes: true });
   if (entries.some(({ name }) => name === topFile)) return undefined;
   const firstName = firstListed(entries.map(({ name }) => name));
@@ -84,10 +84,10 @@ async function topFolder(folder: string, topFile?: string): Promise<string | und
 }
 
 /** Moves a folder's entries over those of another; folders of the same name are joined. */
-export async function mergeFolder(from: string, to: string, except?: string): Promise<void> {
+export async function mergeFolder(from: string, to: string, exceptName?: string): Promise<void> {
   await mkdir(to, { recursive: true });
   for (const entry of await readdir(from, { withFileTypes: true })) {
-    if (entry.name === except) continue;
+    if (entry.name === exceptName) continue;
     const [source, target] = [join(from, entry.name), join(to, entry.name)];
     const targetKind = fileKind(target);
     if (entry.isDirectory() && targetKind === 'dir') {

@@ -10,9 +10,9 @@ const ALWAYS_FREE_BYTES = 64 * 1024 * 1024;
  */
 export function createSpaceReserver(folder: string): (size: number) => void {
   const { bavail, bsize } = statfsSync(folder);
-  const free = bavail * bsize;
+  const freeBytes = bavail * bsize;
   // On an almost full disk, half of the free space may be used, so that small packages can still be unpacked.
-  let availableBytes = free - Math.min(ALWAYS_FREE_BYTES, free / 2);
+  let availableBytes = freeBytes - Math.min(ALWAYS_FREE_BYTES, freeBytes / 2);
   return size => {
     availableBytes -= size;
     if (availableBytes >= 0) return;

@@ -63,8 +63,8 @@ export async function listByTime(
 ): Promise<FolderTimes[]> {
   try {
     const entries = await readdir(parent, { withFileTypes: true });
-    const matching = entries.filter(entry => (type === 'dir' ? entry.isDirectory() : entry.isFile()));
-    const folderTimes = await Promise.all(matching.map(({ name }) => timesOf(join(parent, name))));
+    const matchingEntries = entries.filter(entry => (type === 'dir' ? entry.isDirectory() : entry.isFile()));
+    const folderTimes = await Promise.all(matchingEntries.map(({ name }) => timesOf(join(parent, name))));
     return folderTimes.sort((a, b) => (desc ? b.modifyTime - a.modifyTime : a.modifyTime - b.modifyTime));
   } catch {
     return [];

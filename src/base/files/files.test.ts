@@ -28,33 +28,36 @@ afterEach(() => {
   removeFolder(folder);
 });
 
-const at = (...names: string[]) => join(folder, ...names);
+const pathTo = (...names: string[]) => join(folder, ...names);
 
 test('listByTime sorts entries by the time of their last change', async () => {
   for (const [name, time] of Object.entries({ b: 3, a: 1, c: 2 })) {
-    writeFileSync(at(name), '');
-    utimesSync(at(name), time, time);
+    writeFileSync(pathTo(name), '');
+    utimesSync(pathTo(name), time, time);
   }
-  mkdirSync(at('sub'));
-  const names = async (...more: ['dir' | 'file', boolean?]) =>
-    (await listByTime(folder, ...more)).map(({ path }) => path.slice(folder.length + 1));
-  expect([await names('file'), await names('file', true), await names('dir')]).toEqual([
+  mkdirSync(pathTo('sub'));
+  const listNames = async (...options: ['dir' | 'file', boolean?]) =>
+    (await listByTime(folder, ...options)).map(({ path }) => path.slice(folder.length + 1));
+  expect([await listNames('file'), await listNames('file', true), await listNames('dir')]).toEqual([
     ['a', 'c', 'b'],
     ['b', 'c', 'a'],
     ['sub'],
   ]);
-  expect(await listByTime(at('missing'))).toEqual([]);
+  expect(await listByTime(pathTo('missing'))).toEqual([]);
 });
 
 test('copying the children of a folder stops at the first one that exists, unless it may overwrite', async () => {
   for (const name of ['from/a', 'from/b', 'from/c', 'to/b']) {
-    mkdirSync(join(at(name), '..'), { recursive: true });
-    writeFileSync(at(name), name);
+    mkdirSync(join(pathTo(name), '..'), { recursive: true });
+    writeFileSync(pathTo(name), name);
   }
-  await expect(copyFile(at('from'), at('to'))).rejects.toThrow();
-  expect(readdirSync(at('to'))).toEqual(['a', 'b']);
-  await copyFile(at('from'), at('to'), { overwrite: true });
-  expect([readdirSync(at('to')), readFileSync(at('to/b'), 'utf8')]).toEqual([['a', 'b', 'c'], 'from/b']);
+  await expect(copyFile(pathTo('from'), pathTo('to'))).rejects.toThrow();
+  expect(readdirSync(pathTo('to'))).toEqual(['a', 'b']);
+  await copyFile(pathTo('from'), pathTo('to'), { overwrite: true });
+  expect([readdirSync(pathTo('to')), readFileSync(pathTo('to/b'), 'utf8')]).toEqual([
+    ['a', 'b', 'c'],
+    'from/b',
+  ]);
 });
 
 const OTHER_DISK = '/dev/shm';
@@ -65,38 +68,38 @@ test.skipIf(!existsSync(OTHER_DISK))('a file that moves to another disk is flush
   const file = await open(join(from, 'film'));
   const flush = vi.spyOn(Object.getPrototypeOf(file), 'sync');
   await file.close();
-  await movePath(join(from, 'film'), at('film'));
-  expect([readFileSync(at('film'), 'utf8'), readdirSync(from)]).toEqual(['film', []]);
+  await movePath(join(from, 'film'), pathTo('film'));
+  expect([readFileSync(pathTo('film'), 'utf8'), readdirSync(from)]).toEqual(['film', []]);
   expect(flush).toHaveBeenCalledOnce();
   removeFolder(from);
 });
 
 test('a line is in its file as soon as FileOperation.write returns', async () => {
-  writeFileSync(at('marks'), 'old');
-  const file = new FileOperation(at('marks'), true);
+  writeFileSync(pathTo('marks'), 'old');
+  const file = new FileOperation(pathTo('marks'), true);
   file.write('一', true);
   file.write('b');
-  expect(readFileSync(at('marks'), 'utf8').split(/\r?\n/)).toEqual(['一', 'b']);
-  await file.zip(at('marks.zip'));
+  expect(readFileSync(pathTo('marks'), 'utf8').split(/\r?\n/)).toEqual(['一', 'b']);
+  await file.zip(pathTo('marks.zip'));
   file.remove();
   expect(readdirSync(folder)).toEqual(['marks.zip']);
 });
 
 test('createMd5 returns the digest of a file, and "error" for a folder or a missing file', async () => {
-  writeFileSync(at('empty'), '');
-  const md5 = async (path: string) => {
+  writeFileSync(pathTo('empty'), '');
+  const digestOf = async (path: string) => {
     const { result, md5 } = await Md5File.createMd5(path);
     return [result, md5];
   };
-  expect(await md5(at('empty'))).toEqual([1, 'd41d8cd98f00b204e9800998ecf8427e']);
-  expect([await md5(folder), await md5(at('missing'))]).toEqual([
+  expect(await digestOf(pathTo('empty'))).toEqual([1, 'd41d8cd98f00b204e9800998ecf8427e']);
+  expect([await digestOf(folder), await digestOf(pathTo('missing'))]).toEqual([
     [0, 'error'],
     [0, 'error'],
   ]);
 });
 
 test('the offline snapshot keeps only known keys, in the given order', async () => {
-  const snapshot = new LocalStorage(at('cache/snapshot.json'));
+  const snapshot = new LocalStorage(pathTo('cache/snapshot.json'));
   expect(await snapshot.readFile()).toBeUndefined();
   const entries = ['classUser', 'other', 'versionName'].map(key => ({ key, val: key }));
   await snapshot.createFile(entries);

@@ -10,12 +10,12 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PATIENCE } from '../../../driver/patience';
 import { decompress } from './archives';
 
-// Loads nothing. By this, `vitest related` finds this file, which only starts that program.
+// Loads nothing, but tells `vitest related` that this test depends on the program, which runs in its own process.
 import.meta.glob('../../../test/support/busy-writer.ts');
 
 const ROUNDS = Number(process.env.KILL_ROUNDS ?? 6);
 const folder = mkdtempSync(join(tmpdir(), 'velmora-kill-'));
-const program = join(folder, 'busy-writer.mjs');
+const writerPath = join(folder, 'busy-writer.mjs');
 
 beforeAll(async () => {
   const source = fileURLToPath(new URL('../../../test/support/busy-writer.ts', import.meta.url));
@@ -23,7 +23,7 @@ beforeAll(async () => {
     "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);";
   await build({
     entryPoints: [source],
-    outfile: program,
+    outfile: writerPath,
     bundle: true,
     platform: 'node',
     target: 'node20',
@@ -32,14 +32,14 @@ beforeAll(async () => {
     logLevel: 'error',
   });
   mkdirSync(join(folder, 'tree'));
-  for (let file = 0; file < 20; file++) {
-    writeFileSync(join(folder, 'tree', `${file}.txt`), `${file}`.repeat(20_000));
+  for (let fileNumber = 0; fileNumber < 20; fileNumber++) {
+    writeFileSync(join(folder, 'tree', `${fileNumber}.txt`), `${fileNumber}`.repeat(20_000));
   }
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
 async function runAndKill(): Promise<void> {
-  const child = spawn(process.execPath, [program, folder], {
+  const child = spawn(process.execPath, [writerPath, folder], {
     env: { ...process.env, VELMORA_APP_ROOT: process.cwd() },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
@@ -53,15 +53,15 @@ async function runAndKill(): Promise<void> {
 test('a killed client leaves store, log and archive whole', {
   timeout: (20_000 + ROUNDS * 3000) * PATIENCE,
 }, async () => {
-  let last = 0;
+  let lastCounter = 0;
   for (let round = 0; round < ROUNDS; round++) {
     await runAndKill();
 
     if (existsSync(join(folder, 'config.json'))) {
       const { counter, text } = JSON.parse(readFileSync(join(folder, 'config.json'), 'utf8'));
-      expect(counter).toBeGreaterThanOrEqual(last);
+      expect(counter).toBeGreaterThanOrEqual(lastCounter);
       expect([50_000 + (counter % 50_000), 50_000 + ((counter - 1) % 50_000)]).toContain(text.length);
-      last = counter;
+      lastCounter = counter;
     }
     expect(existsSync(join(folder, 'config.json.corrupt'))).toBe(false);
     expect(readFileSync(join(folder, 'run.log'), 'utf8')).toMatch(/^(\d+\n)+$/);
@@ -70,5 +70,5 @@ test('a killed client leaves store, log and archive whole', {
       expect(readFileSync(join(folder, 'unpacked/tree/19.txt'), 'utf8')).toBe('19'.repeat(20_000));
     }
   }
-  expect(last).toBeGreaterThan(0);
+  expect(lastCounter).toBeGreaterThan(0);
 });

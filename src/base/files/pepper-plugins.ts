@@ -21,13 +21,13 @@ export class PpapiHandle {
 
   /** An existing file is never rewritten, not even by a newer client. */
   async createPPAPIJson(): Promise<void> {
-    const file = join(APP_LOG_CONFIG_PATH, 'ppapi.json');
-    if (!this.isEnable() || existsSync(file)) return;
+    const filePath = join(APP_LOG_CONFIG_PATH, 'ppapi.json');
+    if (!this.isEnable() || existsSync(filePath)) return;
     try {
-      const text = JSON.stringify(requireComplete(description()), null, 2);
+      const text = JSON.stringify(requireComplete(describeClient()), null, 2);
       await mkdir(APP_LOG_CONFIG_PATH, { recursive: true });
-      await writeFile(file, text);
-      PPAPILog.info(`ppapi.json文件创建成功，路径：${file}`);
+      await writeFile(filePath, text);
+      PPAPILog.info(`ppapi.json文件创建成功，路径：${filePath}`);
     } catch (error) {
       PPAPILog.error(`创建ppapi.json失败：${messageOf(error)}`);
     }
@@ -37,14 +37,14 @@ export class PpapiHandle {
 export const ppapiHandle = new PpapiHandle();
 
 /** Refuses an incomplete record: the file is never rewritten, so a missing name would stay missing. */
-function requireComplete(record: ReturnType<typeof description>) {
+function requireComplete(record: ReturnType<typeof describeClient>) {
   const missing = (['app-name', 'app-version', 'app-version-code'] as const).find(field => !record[field]);
   if (!missing) return record;
   PPAPILog.error(`PPAPI配置缺少必要字段：${missing}`);
   throw new Error('PPAPI配置验证失败');
 }
 
-function description() {
+function describeClient() {
   const { appName, appVersion, appVersionCode } = runtimeConfig;
   const { tel = '0' } = (localData.get(LocalDataKey.APP_INFO) ?? {}) as { tel?: string };
   return {

@@ -29,11 +29,11 @@ export function isPlainName(name: unknown): name is string {
 
 /** The name, with "_" in place of all characters that `isPlainName` refuses. */
 export function asPlainName(name: string): string {
-  const plain = name
+  const plainName = name
     .slice(0, LONGEST_NAME - 1)
     .replace(/[\\/:*?"<>|\p{Cc}]/gu, '_')
     .replace(/[. ]+$/, '');
-  return isPlainName(plain) ? plain : `_${plain}`;
+  return isPlainName(plainName) ? plainName : `_${plainName}`;
 }
 
 /** Drive letters, streams of a file, and the names that mean a device in every folder. */

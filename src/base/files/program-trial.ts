@@ -101,27 +101,31 @@ const isGood = (program: string): boolean => notesOn(program).includes(NOTE.good
 
 /** Whether the version before `program` should be started from now on. */
 export const hasFailedTrial = (program: string): boolean =>
-  !isGood(program) && faultsOf(program) >= FAULT_LIMIT;
+  !isGood(program) && countFaults(program) >= FAULT_LIMIT;
 
 /** Whether the version before `program` should be started once, to compare. */
 export function needsComparison(program: string): boolean {
-  const sinceLastResult = notesOn(program)
-    // A comparison without a result doesn't count: each second start of a client that hangs would use one up.
+  const notesSinceResult = notesOn(program)
+    // Comparisons without a result don't count. Otherwise, each second start of a client that hangs would use one up.
     .replaceAll(NOTE.compared + NOTE.notCompared, '')
     .split(/[woh]/)
     .at(-1)!;
-  // Counted, because two clients that were started at once mix their notes.
-  return !isGood(program) && count(sinceLastResult, /b/g) - count(sinceLastResult, /[fx]/g) >= FAULT_LIMIT;
+  // Notes are counted, because two clients that start at the same time mix theirs.
+  return (
+    !isGood(program) &&
+    countMatches(notesSinceResult, /b/g) - countMatches(notesSinceResult, /[fx]/g) >= FAULT_LIMIT
+  );
 }
 
 /** Ranks the versions that the client could go back to: the higher, the better. */
 export function trialRankOf(program: string): number {
   if (isGood(program)) return 2 * FAULT_LIMIT;
-  return (notesOn(program).includes(NOTE.called) ? FAULT_LIMIT : 0) - faultsOf(program);
+  return (notesOn(program).includes(NOTE.called) ? FAULT_LIMIT : 0) - countFaults(program);
 }
 
-const faultsOf = (program: string) => count(notesOn(program).split(NOTE.closedAtHome).at(-1)!, /[fh]/g);
-const count = (notes: string, pattern: RegExp) => notes.match(pattern)?.length ?? 0;
+const countFaults = (program: string) =>
+  countMatches(notesOn(program).split(NOTE.closedAtHome).at(-1)!, /[fh]/g);
+const countMatches = (notes: string, pattern: RegExp) => notes.match(pattern)?.length ?? 0;
 
 /** Each start script has notes of its own, so a version gets another chance when an installer brings it again. */
 function notesFile(program: string): string {

@@ -25,12 +25,12 @@ vi.mock('node:fs', { spy: true });
 
 let folder: string;
 let archive: string;
-let programs: string;
+let programsFolder: string;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'archive '));
   archive = join(folder, 'app.asar');
-  programs = join(folder, '程序');
+  programsFolder = join(folder, '程序');
   mkdirSync(join(folder, 'built/static'), { recursive: true });
   await pack('first');
 });
@@ -42,38 +42,38 @@ async function pack(text: string) {
   await writeArchive(archive, join(folder, 'built'), ['main.js', 'static/图.svg']);
 }
 
-const lose = (path: string) => writeFileSync(path, Buffer.alloc(statSync(path).size));
-const mainOf = (program: string) => readFileSync(join(program, 'main.js'), 'utf8');
+const zeroContent = (path: string) => writeFileSync(path, Buffer.alloc(statSync(path).size));
+const mainScriptOf = (program: string) => readFileSync(join(program, 'main.js'), 'utf8');
 
 test('each archive is unpacked once into a folder of its own, and older folders can be removed', async () => {
-  const first = unpackArchive(archive, programs);
-  expect(readdirSync(join(first, 'static'))).toEqual(['图.svg']);
-  expect(unpackArchive(archive, programs)).toBe(first);
+  const firstProgram = unpackArchive(archive, programsFolder);
+  expect(readdirSync(join(firstProgram, 'static'))).toEqual(['图.svg']);
+  expect(unpackArchive(archive, programsFolder)).toBe(firstProgram);
   await pack('second');
-  const second = unpackArchive(archive, programs);
-  expect([mainOf(first), mainOf(second)]).toEqual(['first', 'second']);
-  utimesSync(join(first, 'archive.json'), 1, 1);
-  expect(fallbackProgram(programs)).toBe(second);
-  await removeProgramsOlderThan(first);
-  expect(readdirSync(programs)).toHaveLength(2);
-  await removeProgramsOlderThan(second);
-  expect(readdirSync(programs)).toEqual([basename(second)]);
+  const secondProgram = unpackArchive(archive, programsFolder);
+  expect([mainScriptOf(firstProgram), mainScriptOf(secondProgram)]).toEqual(['first', 'second']);
+  utimesSync(join(firstProgram, 'archive.json'), 1, 1);
+  expect(fallbackProgram(programsFolder)).toBe(secondProgram);
+  await removeProgramsOlderThan(firstProgram);
+  expect(readdirSync(programsFolder)).toHaveLength(2);
+  await removeProgramsOlderThan(secondProgram);
+  expect(readdirSync(programsFolder)).toEqual([basename(secondProgram)]);
 });
 
 test.each<[what: string, damage: (program: string) => void]>([
   ['one of its unpacked files is truncated', program => truncateSync(join(program, 'main.js'), 2)],
-  ['its list has lost its content', program => lose(join(program, 'archive.json'))],
+  ['its list has lost its content', program => zeroContent(join(program, 'archive.json'))],
 ])('an archive is unpacked again if %s', (_what, damage) => {
-  damage(unpackArchive(archive, programs));
-  expect(fallbackProgram(programs)).toBeUndefined();
-  expect(mainOf(unpackArchive(archive, programs))).toBe('first');
+  damage(unpackArchive(archive, programsFolder));
+  expect(fallbackProgram(programsFolder)).toBeUndefined();
+  expect(mainScriptOf(unpackArchive(archive, programsFolder))).toBe('first');
 });
 
 test('a file that the disk can no longer read is deleted, and so unpacked again', async () => {
-  const program = unpackArchive(archive, programs);
-  const real = await vi.importActual<typeof import('node:fs')>('node:fs');
+  const program = unpackArchive(archive, programsFolder);
+  const realFs = await vi.importActual<typeof import('node:fs')>('node:fs');
   vi.mocked(readFileSync).mockImplementation((path, options) => {
-    if (path !== join(program, 'main.js')) return real.readFileSync(path, options);
+    if (path !== join(program, 'main.js')) return realFs.readFileSync(path, options);
     throw Object.assign(new Error('a bad sector'), { code: 'EIO' });
   });
   removeDamaged(program);
@@ -90,17 +90,17 @@ test.each([
 ])(
   'an archive with %s is refused, and the program unpacked before it can still be used',
   async (_what, spoil, reason) => {
-    const last = unpackArchive(archive, programs);
+    const lastProgram = unpackArchive(archive, programsFolder);
     await pack('second');
     writeFileSync(archive, spoil(readFileSync(archive)));
     expect(() => checkArchive(archive)).toThrow(reason);
-    expect(() => unpackArchive(archive, programs)).toThrow(reason);
-    expect(fallbackProgram(programs)).toBe(last);
+    expect(() => unpackArchive(archive, programsFolder)).toThrow(reason);
+    expect(fallbackProgram(programsFolder)).toBe(lastProgram);
   },
 );
 
 test('removeProgramsOlderThan keeps folders that contain no unpacked archive', async () => {
-  mkdirSync(join(programs, 'service'), { recursive: true });
-  await removeProgramsOlderThan(join(programs, 'app'));
-  expect(readdirSync(programs)).toEqual(['service']);
+  mkdirSync(join(programsFolder, 'service'), { recursive: true });
+  await removeProgramsOlderThan(join(programsFolder, 'app'));
+  expect(readdirSync(programsFolder)).toEqual(['service']);
 });

@@ -31,7 +31,7 @@ interface OpenArchive {
   /** As it is stored. */
   header: string;
   /** Fails at the first file that isn't what the header says. */
-  files(): Iterable<[path: string, content: Buffer]>;
+  readFiles(): Iterable<[path: string, content: Buffer]>;
 }
 
 const LENGTH_FIELD_SIZE = 4;
@@ -48,22 +48,22 @@ export async function writeArchive(archive: string, folder: string, paths: strin
     }),
   );
   const header = Buffer.from(JSON.stringify({ files }));
-  const length = Buffer.alloc(LENGTH_FIELD_SIZE);
-  length.writeUInt32LE(header.length);
-  await writeFile(archive, Buffer.concat([length, header, ...contents]));
+  const lengthField = Buffer.alloc(LENGTH_FIELD_SIZE);
+  lengthField.writeUInt32LE(header.length);
+  await writeFile(archive, Buffer.concat([lengthField, header, ...contents]));
 }
 
 /** Returns the header's text. Fails when a file is missing or damaged. */
 export const checkArchive = (archive: string): string =>
-  withArchive(archive, ({ header, files }) => {
-    for (const _file of files());
+  withArchive(archive, ({ header, readFiles }) => {
+    for (const _file of readFiles());
     return header;
   });
 
 /** Returns one file of the archive. */
 export const readArchived = (archive: string, requestedPath: string): Buffer =>
-  withArchive(archive, ({ files }) => {
-    for (const [path, content] of files()) if (path === requestedPath) return content;
+  withArchive(archive, ({ readFiles }) => {
+    for (const [path, content] of readFiles()) if (path === requestedPath) return content;
     throw new Error(`${requestedPath} is not in the archive`);
   });
 
@@ -78,9 +78,9 @@ export const unpackArchive = (archive: string, parent: string): string =>
     return folder;
   });
 
-function addMissingFiles(folder: string, { header, files }: OpenArchive): void {
+function addMissingFiles(folder: string, { header, readFiles }: OpenArchive): void {
   try {
-    for (const [path, content] of files()) addFile(join(folder, path), content);
+    for (const [path, content] of readFiles()) addFile(join(folder, path), content);
     addFile(join(folder, HEADER_FILE), header);
   } catch (error) {
     // Frees the disk again. A folder that has its header stays: another client may be running from it.
@@ -94,14 +94,14 @@ function addMissingFiles(folder: string, { header, files }: OpenArchive): void {
  * The program below `parent` to go back to. Of those whose files are complete, it is the one that did best on trial,
  * and of equals the newest. Its archive isn't needed.
  */
-export function fallbackProgram(parent: string, except?: string): string | undefined {
+export function fallbackProgram(parent: string, exceptProgram?: string): string | undefined {
   const names = existsSync(parent) ? readdirSync(parent).filter(isProgramName) : [];
   const programs = names
     .map(name => join(parent, name))
-    .filter(program => program !== except && isComplete(program));
-  const order = (a: string, b: string) =>
+    .filter(program => program !== exceptProgram && isComplete(program));
+  const compareFitness = (a: string, b: string) =>
     trialRankOf(b) - trialRankOf(a) || unpackTimeOf(b) - unpackTimeOf(a);
-  return programs.sort(order)[0];
+  return programs.sort(compareFitness)[0];
 }
 
 /**
@@ -111,9 +111,9 @@ export function fallbackProgram(parent: string, except?: string): string | undef
 export function removeDamaged(program: string): boolean {
   try {
     const files = filesOf(readTextSync(join(program, HEADER_FILE)));
-    const damaged = files.filter(({ path, sha256 }) => !isIntact(join(program, path), sha256));
-    for (const { path } of damaged) rmSync(join(program, path));
-    return damaged.length > 0;
+    const damagedFiles = files.filter(({ path, sha256 }) => !isIntact(join(program, path), sha256));
+    for (const { path } of damagedFiles) rmSync(join(program, path));
+    return damagedFiles.length > 0;
   } catch (error) {
     console.error('a file of the program is out of reach:', error);
     return true;
@@ -135,29 +135,33 @@ export async function removeProgramsOlderThan(program: string): Promise<void> {
 }
 
 function withArchive<T>(archive: string, use: (openArchive: OpenArchive) => T): T {
-  const file = openSync(archive, 'r');
+  const descriptor = openSync(archive, 'r');
   try {
-    const { size } = fstatSync(file);
-    const header = readNext(file, readNext(file, LENGTH_FIELD_SIZE, size).readUInt32LE(), size).toString();
-    const files = function* (): Iterable<[string, Buffer]> {
+    const { size } = fstatSync(descriptor);
+    const header = readNext(
+      descriptor,
+      readNext(descriptor, LENGTH_FIELD_SIZE, size).readUInt32LE(),
+      size,
+    ).toString();
+    const readFiles = function* (): Iterable<[string, Buffer]> {
       for (const entry of filesOf(header)) {
-        const content = readNext(file, entry.size, size);
+        const content = readNext(descriptor, entry.size, size);
         if (digest(content) !== entry.sha256) throw new Error(`${entry.path} is damaged in the archive`);
         yield [entry.path, content];
       }
-      if (readSync(file, Buffer.alloc(1)) > 0)
+      if (readSync(descriptor, Buffer.alloc(1)) > 0)
         throw new Error('the resource archive is longer than its files');
     };
-    return use({ header, files });
+    return use({ header, readFiles });
   } finally {
-    closeSync(file);
+    closeSync(descriptor);
   }
 }
 
 /** Reads the next bytes. Checks `length` first, since a damaged one could ask for more memory than there is. */
-function readNext(file: number, length: number, size: number): Buffer {
-  const bytes = length <= size ? Buffer.alloc(length) : undefined;
-  if (!bytes || readSync(file, bytes) !== length) throw new Error('the resource archive is cut off');
+function readNext(descriptor: number, length: number, archiveSize: number): Buffer {
+  const bytes = length <= archiveSize ? Buffer.alloc(length) : undefined;
+  if (!bytes || readSync(descriptor, bytes) !== length) throw new Error('the resource archive is cut off');
   return bytes;
 }
 

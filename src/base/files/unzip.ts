@@ -26,10 +26,12 @@ const DEFLATED = 8;
  * than the work on a small file. Names that are absolute or lead upwards are refused, and so are links.
  */
 export async function unzip(archive: string, folder: string): Promise<void> {
-  const source = openSync(archive, 'r');
+  const descriptor = openSync(archive, 'r');
   try {
-    const { size } = fstatSync(source);
-    const zip = await fromRandomAccessReaderPromise(new DirectReader(source), size, { decodeStrings: false });
+    const { size } = fstatSync(descriptor);
+    const zip = await fromRandomAccessReaderPromise(new DirectReader(descriptor), size, {
+      decodeStrings: false,
+    });
     const makeFolder = createFolderMaker();
     const pauseIfDue = createPauser();
     const reserveSpace = createSpaceReserver(folder);
@@ -41,27 +43,27 @@ export async function unzip(archive: string, folder: string): Promise<void> {
       makeFolder(isFolder ? target : dirname(target));
       if (isFolder) continue;
       const { fileDataStart } = await zip.readLocalFileHeaderPromise(entry, { minimal: true });
-      const pieces = piecesOf(source, fileDataStart, entry.compressedSize);
+      const pieces = readPieces(descriptor, fileDataStart, entry.compressedSize);
       await unpackFile(entry, pieces, target, { pauseIfDue, reserveSpace });
     }
   } finally {
-    closeSync(source);
+    closeSync(descriptor);
   }
 }
 
 class DirectReader extends RandomAccessReader {
-  constructor(private readonly file: number) {
+  constructor(private readonly descriptor: number) {
     super();
   }
 
   override read(
-    target: Buffer,
+    buffer: Buffer,
     offset: number,
     length: number,
     position: number,
     callback: (error: Error | null) => void,
   ): void {
-    const bytesRead = readSync(this.file, target, offset, length, position);
+    const bytesRead = readSync(this.descriptor, buffer, offset, length, position);
     callback(bytesRead < length ? new Error('the archive ends too early') : null);
   }
 }
@@ -106,12 +108,12 @@ async function unpackFile(
 ): Promise<void> {
   const mode = (entry.externalFileAttributes >>> 16) & 0o777 || 0o666;
   // Always writable: Windows can't replace a read-only file, and some files of a package are changed after unpacking.
-  const file = openSync(target, 'w', mode | 0o200);
+  const descriptor = openSync(target, 'w', mode | 0o200);
   let checksum = 0;
   const write = (piece: Buffer) => {
     reserveSpace(piece.length);
     checksum = crc32(piece, checksum);
-    for (let offset = 0; offset < piece.length; ) offset += writeSync(file, piece, offset);
+    for (let offset = 0; offset < piece.length; ) offset += writeSync(descriptor, piece, offset);
   };
   try {
     const inflater = entry.compressionMethod === DEFLATED ? new InflateRaw(INFLATE_OPTIONS) : undefined;
@@ -123,17 +125,17 @@ async function unpackFile(
     }
     inflater?.end();
   } finally {
-    closeSync(file);
+    closeSync(descriptor);
   }
   if (checksum !== entry.crc32) throw new Error(`"${entry.fileName}" is damaged`);
 }
 
 /** Reads a part of a file in pieces. They share one buffer, so a piece is valid only until the next one is read. */
-function* piecesOf(file: number, start: number, length: number): Iterable<Buffer> {
+function* readPieces(descriptor: number, start: number, length: number): Iterable<Buffer> {
   const buffer = Buffer.allocUnsafe(Math.min(PIECE_SIZE, length));
   const end = start + length;
   for (let position = start; position < end; ) {
-    const bytesRead = readSync(file, buffer, 0, Math.min(buffer.length, end - position), position);
+    const bytesRead = readSync(descriptor, buffer, 0, Math.min(buffer.length, end - position), position);
     if (bytesRead === 0) throw new Error('the archive ends too early');
     yield buffer.subarray(0, bytesRead);
     position += bytesRead;

@@ -14,7 +14,7 @@ let folder: string;
 let store: StoreDocument;
 let state: StateManager<StateValues>;
 let settings: UserSettingManager;
-let paths: FilePathManager;
+let pathManager: FilePathManager;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'velmora-settings-'));
   for (const level of ['log', 'warn', 'error'] as const)
@@ -23,7 +23,7 @@ beforeEach(() => {
   store = new StoreDocument();
   state = new StateManager<StateValues>();
   settings = new UserSettingManager(store, state);
-  paths = new FilePathManager(settings);
+  pathManager = new FilePathManager(settings);
 });
 afterEach(() => {
   vi.restoreAllMocks();
@@ -32,16 +32,16 @@ afterEach(() => {
 
 test('a fresh profile starts with the default folders, in store and state', async () => {
   await settings.initialize();
-  const stored = store.toJSON();
-  expect(stored).toEqual({
+  const storedSettings = store.toJSON();
+  expect(storedSettings).toEqual({
     screenShot: expect.stringMatching(/笔记截屏.$/),
     cacheVideo: APP_USER_LOCAL_OFFLINE_PATH,
-    desktop: stored.screenShot,
+    desktop: storedSettings.screenShot,
     documents: expect.stringMatching(/笔记截屏.$/),
     vrellDocument: expect.stringMatching(/Fenmar.$/),
   });
-  expect(String(stored.documents).endsWith(sep)).toBe(true);
-  expect(Object.values(state.getState(STATE.USER.SETTING))).toEqual(Object.values(stored));
+  expect(String(storedSettings.documents).endsWith(sep)).toBe(true);
+  expect(Object.values(state.getState(STATE.USER.SETTING))).toEqual(Object.values(storedSettings));
 });
 
 test('a chosen folder is kept after a restart, and a reset brings the default back', async () => {
@@ -57,42 +57,45 @@ test('a chosen folder is kept after a restart, and a reset brings the default ba
 
 test('before the settings are loaded, pages are refused and nothing changes', async () => {
   expect(() => settings.getSetting('desktop')).toThrow('UserSettingManager is not initialized.');
-  expect(await paths.setPath('desktop', '/a')).toEqual({ code: 500, name: 'setDir', data: {} });
-  expect(await paths.getPath('desktop')).toEqual({ code: 500, name: 'getDir', data: {} });
+  expect(await pathManager.setPath('desktop', '/a')).toEqual({ code: 500, name: 'setDir', data: {} });
+  expect(await pathManager.getPath('desktop')).toEqual({ code: 500, name: 'getDir', data: {} });
   expect(store.toJSON()).toEqual({});
 });
 
 test('screenshot folders end in "/", others stay as given', async () => {
   await settings.initialize();
-  const given = { screenShot: '/a', desktop: '/b', documents: '/c/' };
-  for (const [type, path] of Object.entries(given)) {
-    expect(await paths.setPath(type, path)).toEqual({ code: 200, name: 'setDir', data: {} });
+  const chosenFolders = { screenShot: '/a', desktop: '/b', documents: '/c/' };
+  for (const [type, path] of Object.entries(chosenFolders)) {
+    expect(await pathManager.setPath(type, path)).toEqual({ code: 200, name: 'setDir', data: {} });
   }
-  expect(Object.keys(given).map(type => store.get(type))).toEqual(['/a/', '/b', '/c/']);
-  await paths.setPath('screenShot', '');
+  expect(Object.keys(chosenFolders).map(type => store.get(type))).toEqual(['/a/', '/b', '/c/']);
+  await pathManager.setPath('screenShot', '');
   expect(store.get('screenShot')).toBe('');
 });
 
 test('getPath creates the folder, unless autoCreate is false or a file is in its place', async () => {
   await settings.initialize();
   const path = join(folder, 'a', '笔记');
-  await paths.setPath('documents', path);
+  await pathManager.setPath('documents', path);
   const reply = { code: 200, name: 'getDir', data: { path } };
-  expect([await paths.getPath('documents', { autoCreate: false }), existsSync(path)]).toEqual([reply, false]);
-  expect([await paths.getPath('documents'), existsSync(path)]).toEqual([reply, true]);
+  expect([await pathManager.getPath('documents', { autoCreate: false }), existsSync(path)]).toEqual([
+    reply,
+    false,
+  ]);
+  expect([await pathManager.getPath('documents'), existsSync(path)]).toEqual([reply, true]);
 
   writeFileSync(join(folder, 'file'), '');
-  await paths.setPath('documents', join(folder, 'file', 'below'));
-  expect((await paths.getPath('documents')).code).toBe(500);
-  expect(await paths.createDirectory(join(folder, 'file', 'below'))).toBe(false);
-  expect(await paths.createDirectory(pathToFileURL(join(folder, 'by address')).href)).toBe(true);
+  await pathManager.setPath('documents', join(folder, 'file', 'below'));
+  expect((await pathManager.getPath('documents')).code).toBe(500);
+  expect(await pathManager.createDirectory(join(folder, 'file', 'below'))).toBe(false);
+  expect(await pathManager.createDirectory(pathToFileURL(join(folder, 'by address')).href)).toBe(true);
   expect(existsSync(join(folder, 'by address'))).toBe(true);
 });
 
 test('an empty choice falls back to the default', async () => {
   await settings.initialize();
   settings.setSetting('cacheVideo', '');
-  const reply = await paths.getPath('cacheVideo', { autoCreate: false });
+  const reply = await pathManager.getPath('cacheVideo', { autoCreate: false });
   expect(reply.data).toEqual({ path: APP_USER_LOCAL_OFFLINE_PATH });
   expect(store.get('cacheVideo')).toBe(APP_USER_LOCAL_OFFLINE_PATH);
 });

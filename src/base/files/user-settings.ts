@@ -113,8 +113,8 @@ export class UserSettingManager {
   }
 
   private readSetting(key: string): string | undefined {
-    const current = isFolderKey(key) ? this.state.getState(STATE_KEYS[key]) : undefined;
-    if (current !== undefined) return current;
+    const currentValue = isFolderKey(key) ? this.state.getState(STATE_KEYS[key]) : undefined;
+    if (currentValue !== undefined) return currentValue;
     const storedValue = this.store.get(key) as string | undefined;
     if (storedValue !== undefined) {
       if (isFolderKey(key)) this.state.setState(STATE_KEYS[key], storedValue);

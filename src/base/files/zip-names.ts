@@ -2,7 +2,7 @@ import { type Entry, getFileNameLowLevel, validateFileName } from 'yauzl';
 
 const UTF8_FLAG = 0x800;
 /** Id of an extra field in which some programs store the name a second time, in UTF-8. */
-const UNICODE_PATH = 0x7075;
+const UNICODE_PATH_FIELD = 0x7075;
 
 const utf8 = new TextDecoder('utf-8', { fatal: true });
 const gbk = new TextDecoder('gbk');
@@ -14,7 +14,7 @@ const gbk = new TextDecoder('gbk');
 export function nameOfEntry(entry: Entry): string {
   const { generalPurposeBitFlag, fileNameRaw, extraFields } = entry;
   const isEncodingKnown =
-    generalPurposeBitFlag & UTF8_FLAG || extraFields.some(({ id }) => id === UNICODE_PATH);
+    generalPurposeBitFlag & UTF8_FLAG || extraFields.some(({ id }) => id === UNICODE_PATH_FIELD);
   const name = isEncodingKnown
     ? getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, false)
     : decodeByGuess(fileNameRaw).replaceAll('\\', '/');

@@ -77,13 +77,13 @@ export class UpdateNtpDate {
   }
 
   _diff(date: string | Date): void {
-    const reference = new Date(date).getTime();
-    if (Number.isNaN(reference)) return;
+    const referenceTime = new Date(date).getTime();
+    if (Number.isNaN(referenceTime)) return;
     const now = Date.now();
-    const diff = reference - now;
+    const diff = referenceTime - now;
     const localTime = dateFormat(now);
     appState.setState(STATE.APP.NTP_DIFF_TIME, diff);
-    UpdateSystemTimeLog.info(`NTP时间：${dateFormat(reference)} 本地时间：${localTime}, 时间差:${diff}`);
+    UpdateSystemTimeLog.info(`NTP时间：${dateFormat(referenceTime)} 本地时间：${localTime}, 时间差:${diff}`);
     if (Math.abs(diff) <= DIFF_TIME) return;
     this.sources.notify(
       `您好，您本地时间(${localTime})与北京时间有较大差异，请您修改后再上课，以免影响您的上课体验！`,

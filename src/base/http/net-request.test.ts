@@ -29,23 +29,23 @@ test.each([
   ['/liveme/pre', `${runtimeConfig.appHost}/liveme/pre`],
   ['/api/httpdns?x=http://a', `${runtimeConfig.appHost}/api/httpdns?x=http://a`],
   ['http://other.com/a', 'http://other.com/a'],
-])('a request to "%s" is sent to %s', (url, address) => {
-  expect(_beforeRequest(url, {}).url).toBe(address);
+])('a request to "%s" is sent to %s', (url, sentAddress) => {
+  expect(_beforeRequest(url, {}).url).toBe(sentAddress);
 });
 
 test("the session cookie replaces the caller's cookie, but only in requests to the service's hosts", () => {
   const headers = { cookie: 'mine', 'Content-Type': 'text/plain' };
-  const sent = (url: string) => Object.entries(_beforeRequest(url, { headers }).headers!);
-  expect(sent('/a')).toEqual(
+  const sentHeaders = (url: string) => Object.entries(_beforeRequest(url, { headers }).headers!);
+  expect(sentHeaders('/a')).toEqual(
     expect.arrayContaining([
       ['Content-Type', 'text/plain'],
       ['Cookie', 'RIROVO=secret'],
     ]),
   );
-  expect(sent('/a').filter(([name]) => name === 'cookie')).toEqual([]);
-  const plain = runtimeConfig.appHost.replace('https:', 'http:');
-  for (const url of ['https://other.example.org/', plain])
-    expect(sent(url)).toEqual(expect.arrayContaining([['cookie', 'mine']]));
+  expect(sentHeaders('/a').filter(([name]) => name === 'cookie')).toEqual([]);
+  const unencryptedHost = runtimeConfig.appHost.replace('https:', 'http:');
+  for (const url of ['https://other.example.org/', unencryptedHost])
+    expect(sentHeaders(url)).toEqual(expect.arrayContaining([['cookie', 'mine']]));
   expect(headers.cookie).toBe('mine');
 });
 
@@ -60,8 +60,8 @@ test('a record is sent as a form', () => {
 });
 
 test('a picture that is sent as text has the time that a slow line needs', () => {
-  const secondsFor = (body: string) => _beforeRequest('/a', { body }).timeout! / 1000;
-  expect([secondsFor(''), secondsFor('x'.repeat(3_000_000))]).toEqual([30, 330]);
+  const timeoutSeconds = (body: string) => _beforeRequest('/a', { body }).timeout! / 1000;
+  expect([timeoutSeconds(''), timeoutSeconds('x'.repeat(3_000_000))]).toEqual([30, 330]);
 });
 
 test.each([
@@ -72,11 +72,11 @@ test.each([
   ['http://127.0.0.1:80', 'http://127.0.0.1:90', true],
   ['http://127.0.0.1', 'http://10.9.0.1', false],
   ['http://localhost:1', 'http://localhost:2', true],
-])('a service at %s owns the address %s: %s', (origin, address, own) => {
-  expect(createSiteCheck([origin])(address)).toBe(own);
+])('a service at %s owns the address %s: %s', (origin, address, isOwn) => {
+  expect(createSiteCheck([origin])(address)).toBe(isOwn);
 });
 
-const answer = (status: number): HttpResponse => ({
+const createResponse = (status: number): HttpResponse => ({
   status,
   ok: status < 300,
   // From a cache, which has had it for two seconds.
@@ -89,8 +89,8 @@ const answer = (status: number): HttpResponse => ({
 });
 
 test('netRequest resolves with a 404, takes the server time from it, and reports it without keys', async () => {
-  const clock = vi.spyOn(serverOffset, '_syncServerTime').mockImplementation(() => {});
-  const request = vi.spyOn(network, 'request').mockResolvedValue(answer(404));
+  const syncTime = vi.spyOn(serverOffset, '_syncServerTime').mockImplementation(() => {});
+  const request = vi.spyOn(network, 'request').mockResolvedValue(createResponse(404));
   const response = await netRequest('/a', {
     method: 'POST',
     body: 'x',
@@ -99,7 +99,7 @@ test('netRequest resolves with a 404, takes the server time from it, and reports
   });
   expect([response.statusCode, response.ok]).toEqual([404, false]);
   expect(request.mock.calls[0]![0]).toMatchObject({ method: 'POST', body: 'x', timeout: 5 });
-  expect(clock.mock.calls).toEqual([['Sun, 01 Mar 2026 00:15:02 GMT']]);
+  expect(syncTime.mock.calls).toEqual([['Sun, 01 Mar 2026 00:15:02 GMT']]);
   const url = `${runtimeConfig.appHost}/a?q=1&authKey=***`;
   expect(log2APMV2.mock.calls).toEqual([
     [{ point: 'net_track', url, sCount: 0, eCount: 1, erCode: 404, eStack: '' }],
@@ -116,11 +116,16 @@ test.each([
   [3, 3],
   [['a', 'b'], 2],
   [undefined, undefined],
-])('a stored request count of %j is reported at sign-in as %j, and then reset', (stored, reported) => {
-  const get = vi.spyOn(localData, 'get').mockReturnValue(stored);
-  const set = vi.spyOn(localData, 'set').mockImplementation(() => {});
-  new NetTrack()._bootstrap();
-  expect(get).toHaveBeenCalledWith('NET_REQUEST_TRACK');
-  expect(log2APMV2.mock.calls).toEqual(reported ? [[{ point: 'net_track', sCount: reported }]] : []);
-  expect(set.mock.calls).toEqual(reported ? [['NET_REQUEST_TRACK', 0]] : []);
-});
+])(
+  'a stored request count of %j is reported at sign-in as %j, and then reset',
+  (storedValue, reportedCount) => {
+    const get = vi.spyOn(localData, 'get').mockReturnValue(storedValue);
+    const set = vi.spyOn(localData, 'set').mockImplementation(() => {});
+    new NetTrack()._bootstrap();
+    expect(get).toHaveBeenCalledWith('NET_REQUEST_TRACK');
+    expect(log2APMV2.mock.calls).toEqual(
+      reportedCount ? [[{ point: 'net_track', sCount: reportedCount }]] : [],
+    );
+    expect(set.mock.calls).toEqual(reportedCount ? [['NET_REQUEST_TRACK', 0]] : []);
+  },
+);

@@ -25,7 +25,7 @@ export class NetTrack {
   _bootstrap(): void {
     netRequestLog.info('初始化网络请求监控');
     try {
-      this._uploadCache(storedCount());
+      this._uploadCache(readStoredCount());
     } catch (error) {
       console.log(error);
     }
@@ -51,10 +51,10 @@ export class NetTrack {
 }
 
 /** Older clients stored a list of the requests. */
-function storedCount(): number {
-  const stored = localData.get(LocalDataKey.NET_REQUEST_TRACK);
-  if (Array.isArray(stored)) return stored.length;
-  return typeof stored === 'number' ? stored : 0;
+function readStoredCount(): number {
+  const storedValue = localData.get(LocalDataKey.NET_REQUEST_TRACK);
+  if (Array.isArray(storedValue)) return storedValue.length;
+  return typeof storedValue === 'number' ? storedValue : 0;
 }
 
 export const netTrack = new NetTrack();

@@ -3,8 +3,8 @@ import type { LookupAddress } from 'node:dns';
 import { lookUp } from '../../shell/network/nearby-hosts';
 import { within } from '../../shell/tools/time-limit';
 
-/** Seconds between the protocol's epoch, 1900, and ours. */
-const EPOCH = 2_208_988_800;
+/** Seconds from 1900, where the protocol's time begins, to 1970. */
+const EPOCH_OFFSET_SECONDS = 2_208_988_800;
 const PACKET_SIZE = 48;
 const CLIENT_REQUEST = 0b00_100_011;
 const ORIGINATE_OFFSET = 24;
@@ -21,8 +21,8 @@ interface Sample {
 function readTime(packet: Buffer, offset: number): number {
   const seconds = packet.readUInt32BE(offset);
   // The count starts again in 2036.
-  const sinceEpoch = (seconds < 2 ** 31 ? seconds + 2 ** 32 : seconds) - EPOCH;
-  return sinceEpoch * 1000 + (packet.readUInt32BE(offset + 4) * 1000) / 2 ** 32;
+  const unixSeconds = (seconds < 2 ** 31 ? seconds + 2 ** 32 : seconds) - EPOCH_OFFSET_SECONDS;
+  return unixSeconds * 1000 + (packet.readUInt32BE(offset + 4) * 1000) / 2 ** 32;
 }
 
 /** Whether a packet answers our request. Stratum 0 has no time: with it a server asks for fewer requests. */
@@ -35,13 +35,15 @@ const isAnswerTo = (mark: Uint8Array, answer: Buffer) =>
  * Asks a server over IPv4 and over IPv6: some homes have only IPv6, and at many others it leads nowhere. `server` is a host
  * name, with a port if that isn't 123.
  */
-async function takeSamples(server: string, timeout: number): Promise<Sample[]> {
+async function takeSamples(server: string, timeoutMs: number): Promise<Sample[]> {
   const [host = '', port = '123'] = server.split(':');
   // A socket would look the name up in the queue of the client's own requests, and block that while no server answers.
-  const addresses = (await within(lookUp(host), timeout)) ?? [];
-  const onePerFamily = [4, 6].flatMap(family => addresses.find(address => address.family === family) ?? []);
+  const addresses = (await within(lookUp(host), timeoutMs)) ?? [];
+  const oneAddressPerFamily = [4, 6].flatMap(
+    family => addresses.find(address => address.family === family) ?? [],
+  );
   const results = await Promise.allSettled(
-    onePerFamily.map(address => takeSample(address, Number(port), timeout)),
+    oneAddressPerFamily.map(address => takeSample(address, Number(port), timeoutMs)),
   );
   return results.flatMap(result => (result.status === 'fulfilled' ? [result.value] : []));
 }
@@ -49,7 +51,7 @@ async function takeSamples(server: string, timeout: number): Promise<Sample[]> {
 async function takeSample(
   { address, family }: LookupAddress,
   port: number,
-  timeout: number,
+  timeoutMs: number,
 ): Promise<Sample> {
   const socket = createSocket(family === 6 ? 'udp6' : 'udp4');
   const request = Buffer.alloc(PACKET_SIZE);
@@ -57,16 +59,16 @@ async function takeSample(
   // The server returns this random mark, so that packets that answer no request of ours can be ignored.
   const mark = crypto.getRandomValues(request.subarray(TRANSMIT_OFFSET));
   const startTime = performance.now();
-  const sentDate = Date.now();
+  const sentTime = Date.now();
   try {
     return await new Promise((resolve, reject) => {
-      setTimeout(() => reject(new Error(`no answer from ${address}`)), timeout).unref();
+      setTimeout(() => reject(new Error(`no answer from ${address}`)), timeoutMs).unref();
       socket.on('error', reject);
       socket.on('message', answer => {
         const delay = performance.now() - startTime;
         if (!isAnswerTo(mark, answer)) return;
-        const server = (readTime(answer, RECEIVE_OFFSET) + readTime(answer, TRANSMIT_OFFSET)) / 2;
-        resolve({ offset: server - (sentDate + delay / 2), delay });
+        const serverTime = (readTime(answer, RECEIVE_OFFSET) + readTime(answer, TRANSMIT_OFFSET)) / 2;
+        resolve({ offset: serverTime - (sentTime + delay / 2), delay });
       });
       socket.send(request, port, address, error => error && reject(error));
     });
@@ -78,12 +80,16 @@ async function takeSample(
 /**
  * The current time by the time servers: the sample with the shortest round trip counts. Fails when no server answers.
  */
-export async function getNtpTime(servers: readonly string[], sampleCount = 6, timeout = 3000): Promise<Date> {
+export async function getNtpTime(
+  servers: readonly string[],
+  sampleCount = 6,
+  timeoutMs = 3000,
+): Promise<Date> {
   const requests = Array.from({ length: sampleCount }, (_, index) =>
-    takeSamples(servers[index % servers.length]!, timeout),
+    takeSamples(servers[index % servers.length]!, timeoutMs),
   );
   const samples = (await Promise.all(requests)).flat();
   if (samples.length === 0) throw new Error(`no answer from ${servers.join(', ')}`);
-  const best = samples.reduce((a, b) => (b.delay < a.delay ? b : a));
-  return new Date(Date.now() + best.offset);
+  const bestSample = samples.reduce((a, b) => (b.delay < a.delay ? b : a));
+  return new Date(Date.now() + bestSample.offset);
 }

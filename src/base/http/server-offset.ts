@@ -1,6 +1,6 @@
 import { appState, STATE } from '../store/state-hub';
 
-const SYNC_LIMIT_MS = 60_000;
+const SYNC_INTERVAL_MS = 60_000;
 
 /**
  * When an answer was sent, by its headers. One from a cache has been there for `age` seconds. Some caches leave its
@@ -16,12 +16,12 @@ export function dateOf({ date, age }: Record<string, string>): string | undefine
     : date;
 }
 
-/** How far the service's clock is from ours, taken from the answers' Date headers, once a minute at most. */
+/** Stores how far the service's clock is from ours, by the answers' Date headers, once a minute at most. */
 export class ServerOffset {
-  private lastSync = 0;
+  private lastSyncTime = 0;
 
   constructor(
-    private readonly storeOffset = (diff: number) => appState.setState(STATE.APP.SERVER_DIFF_TIME, diff),
+    private readonly storeOffset = (offset: number) => appState.setState(STATE.APP.SERVER_DIFF_TIME, offset),
   ) {}
 
   /** `date`: the header's text. */
@@ -33,10 +33,10 @@ export class ServerOffset {
   /** `diff`: our time minus the server's. */
   syncTime(diff: number): void {
     const now = Date.now();
-    const elapsed = now - this.lastSync;
+    const elapsed = now - this.lastSyncTime;
     // Negative after the clock has been set back, which makes the old offset worthless.
-    if (elapsed >= 0 && elapsed < SYNC_LIMIT_MS) return;
-    this.lastSync = now;
+    if (elapsed >= 0 && elapsed < SYNC_INTERVAL_MS) return;
+    this.lastSyncTime = now;
     this.storeOffset(0 - diff);
   }
 }

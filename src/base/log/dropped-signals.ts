@@ -6,9 +6,9 @@ import { SignalManagerLog } from './logger';
  * "dropped by".
  */
 export function logDroppedSignal(
-  by: string,
+  component: string,
   { sig_no, sig_uid }: Partial<ClassSignal>,
   reason: string,
 ): void {
-  SignalManagerLog.info(`dropped by ${by}: ${reason}, sig_no=${sig_no} sig_uid=${sig_uid}`);
+  SignalManagerLog.info(`dropped by ${component}: ${reason}, sig_no=${sig_no} sig_uid=${sig_uid}`);
 }

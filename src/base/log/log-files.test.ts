@@ -17,7 +17,7 @@ afterEach(() => {
   removeFolder(folder);
 });
 
-const makeFiles = (settings: Partial<LogSettings> = {}) =>
+const createLogFiles = (settings: Partial<LogSettings> = {}) =>
   new LogFiles({
     simple: join(folder, 'log/simple.log'),
     fe: join(folder, 'log/fe.log'),
@@ -41,7 +41,7 @@ test('log files are named after the start time of the run and what they contain'
 });
 
 test('each log category is written to its own file, in the layout of that file', () => {
-  const files = makeFiles();
+  const files = createLogFiles();
   files.write('IPC', 'INFO', ['v1', '在线']);
   files.write('IpcManager', 'MARK', []);
   files.write('HTTP', 'ERROR', [{ a: '"引号"\n' }, 5, undefined, [true]]);
@@ -57,10 +57,10 @@ test('each log category is written to its own file, in the layout of that file',
 });
 
 test('DEBUG and TRACE lines are written only if "everything" is set, with the current time and user', () => {
-  makeFiles().write('IPC', 'DEBUG', ['dropped']);
+  createLogFiles().write('IPC', 'DEBUG', ['dropped']);
   let uid = 0;
   const print = vi.fn();
-  const files = makeFiles({ everything: true, userId: () => uid, print });
+  const files = createLogFiles({ everything: true, userId: () => uid, print });
   files.write('IPC', 'TRACE', []);
   uid = 2417;
   vi.setSystemTime(new Date(2026, 2, 1, 0, 0, 9));
@@ -73,23 +73,23 @@ test('DEBUG and TRACE lines are written only if "everything" is set, with the cu
 });
 
 test('a log line contains only the beginning of a long value, with its secrets masked', () => {
-  makeFiles().write('IPC', 'INFO', [{ token: 'secret', board: 'x'.repeat(5_000_000) }]);
+  createLogFiles().write('IPC', 'INFO', [{ token: 'secret', board: 'x'.repeat(5_000_000) }]);
   const [line] = linesOf('simple.log');
   expect(line).toMatch(/"token":"\*\*\*","board":"x+… \(5000\d+\)$/);
   expect(line!.length).toBeLessThan(11_000);
 });
 
 test('an error is logged with code, message, stack and cause, and a circular value still makes a line', () => {
-  const files = makeFiles();
+  const files = createLogFiles();
   const circular: Record<string, unknown> = { name: 'round' };
   circular.self = circular;
   const error = new Error('no disk', { cause: new Error('quota') });
   files.write('IPC', 'ERROR', ['failed', Object.assign(error, { code: 'ENOSPC' })]);
   files.write('IPC', 'INFO', [circular, 5n]);
-  const [withError, withCircle] = linesOf('simple.log');
-  expect(withError).toContain('- "failed",{"code":"ENOSPC","message":"no disk","stack":"Error: no disk');
-  expect(withError).toContain('"cause":{"message":"quota"');
-  expect(withCircle).toContain('round');
+  const [errorLine, circularLine] = linesOf('simple.log');
+  expect(errorLine).toContain('- "failed",{"code":"ENOSPC","message":"no disk","stack":"Error: no disk');
+  expect(errorLine).toContain('"cause":{"message":"quota"');
+  expect(circularLine).toContain('round');
 });
 
 test('a log file is rotated at 3 MiB, and five older ones are kept', () => {
@@ -106,7 +106,7 @@ test('a log file is rotated at 3 MiB, and five older ones are kept', () => {
 
 test('logging does not throw while its folder cannot be written, and continues when it can', async () => {
   writeFileSync(join(folder, 'log'), '');
-  const files = makeFiles();
+  const files = createLogFiles();
   files.write('IPC', 'INFO', ['lost']);
   rmSync(join(folder, 'log'));
   await vi.waitFor(() => {
@@ -119,7 +119,7 @@ test('logging does not throw while its folder cannot be written, and continues w
 test('the console writes lines of loggers, errors and warnings to the log files, and prints all others', () => {
   const { log, error, warn } = console;
   try {
-    loggerSetup(makeFiles());
+    loggerSetup(createLogFiles());
     IpcLog.info('from a logger');
     IpcLog.debug('no file for details');
     console.log('Other', 'INFO', 'from anyone');

@@ -34,7 +34,7 @@ const LEVELS: readonly unknown[] = ['TRACE', 'DEBUG', 'INFO', 'ERROR', 'FATAL', 
 const isFileLevel = (level: unknown): level is FileLevel => LEVELS.includes(level);
 const DETAIL_LEVELS: readonly FileLevel[] = ['TRACE', 'DEBUG'];
 /** Longest line, in characters. Masking secrets takes 70 ms for a megabyte, and a signal may have many megabytes. */
-const LONGEST_LINE = 10_000;
+const MAX_LINE_LENGTH = 10_000;
 
 export interface LogSettings {
   simple: string;
@@ -62,12 +62,12 @@ export class LogFiles {
   write(category: string, level: FileLevel, values: unknown[], isPrinted = false): void {
     if (!this.settings.everything && DETAIL_LEVELS.includes(level)) return;
     const start = `[${currentTimeText()}] [${level}][${category}]`;
-    const end = ` - ${masked(shortened(render(values)))}`;
+    const end = ` - ${masked(shorten(renderValues(values)))}`;
     if (category === ModuleName.FE) {
       this.fe.write(start + end + EOL);
       return;
     }
-    const line = `${start}[${this.user()}]${end}`;
+    const line = `${start}[${this.userText()}]${end}`;
     if (category === ModuleName.HTTP) {
       this.http.write(line + EOL);
       return;
@@ -77,27 +77,27 @@ export class LogFiles {
   }
 
   /** Nobody has the id 0: it stands for "not signed in". */
-  private user(): string {
+  private userText(): string {
     const id = String(this.settings.userId() || '0');
     return id === '0' ? '__' : id;
   }
 }
 
-let second = 0;
+let formattedSecond = 0;
 let secondText = '';
 
 /** The formatted time, made once a second, because many lines are written within the same one. */
 function currentTimeText(): string {
-  const current = Math.floor(Date.now() / 1000);
-  if (current !== second) {
-    second = current;
-    secondText = dateFormat(current * 1000);
+  const currentSecond = Math.floor(Date.now() / 1000);
+  if (currentSecond !== formattedSecond) {
+    formattedSecond = currentSecond;
+    secondText = dateFormat(currentSecond * 1000);
   }
   return secondText;
 }
 
 /** The JSON of the values, separated by commas. */
-function render(values: unknown[]): string {
+function renderValues(values: unknown[]): string {
   try {
     return JSON.stringify(values.map(withErrorDetails)).slice(1, -1);
   } catch {
@@ -105,8 +105,8 @@ function render(values: unknown[]): string {
   }
 }
 
-const shortened = (text: string) =>
-  text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE)}… (${text.length})` : text;
+const shorten = (text: string) =>
+  text.length > MAX_LINE_LENGTH ? `${text.slice(0, MAX_LINE_LENGTH)}… (${text.length})` : text;
 
 /** As plain JSON an error would be an empty record. */
 const withErrorDetails = (value: unknown): unknown =>
@@ -114,7 +114,7 @@ const withErrorDetails = (value: unknown): unknown =>
     ? { ...value, message: value.message, stack: value.stack, cause: withErrorDetails(value.cause) }
     : value;
 
-const filesOfThisRun = () =>
+const createFilesOfThisRun = () =>
   new LogFiles({
     simple: LOG_PATHS.SIMPLE_LOG_PATH.location,
     fe: LOG_PATHS.FE_LOG_PATH.location,
@@ -124,7 +124,7 @@ const filesOfThisRun = () =>
     userId: () => appState.getState(STATE.USER.UID),
   });
 
-export function loggerSetup(files = filesOfThisRun()): void {
+export function loggerSetup(files = createFilesOfThisRun()): void {
   console.log = (...values: unknown[]) => {
     const [category, level, ...rest] = values;
     if (isFileLevel(level)) files.write(String(category), level, rest);

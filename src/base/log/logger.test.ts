@@ -13,9 +13,11 @@ test('every log category except two has exactly one logger', () => {
   const categories = Object.values(loggers).flatMap(logger =>
     logger instanceof loggers.CategoryConsole ? [logger.module] : [],
   );
-  const all = Object.values(ModuleName).filter(name => name !== 'SwitchTest' && name !== 'HttpRequest');
-  expect(all).toHaveLength(84);
-  expect(categories.sort()).toEqual(all.sort());
+  const moduleNames = Object.values(ModuleName).filter(
+    name => name !== 'SwitchTest' && name !== 'HttpRequest',
+  );
+  expect(moduleNames).toHaveLength(84);
+  expect(categories.sort()).toEqual(moduleNames.sort());
 });
 
 test.each([

@@ -135,9 +135,9 @@ export const User = category(ModuleName.User);
 /** Writes a console line of a page to the page log. */
 export function feLogger(moduleName: string, msg: string): void {
   const { feLogCounter, logOpenAll } = runtimeConfig;
-  const repeat = Math.trunc(Number(feLogCounter)) || 0;
-  if (repeat > 0) {
-    for (let line = 0; line < repeat; line++) FeLog.info(`${moduleName} ${msg}`);
+  const repeatCount = Math.trunc(Number(feLogCounter)) || 0;
+  if (repeatCount > 0) {
+    for (let line = 0; line < repeatCount; line++) FeLog.info(`${moduleName} ${msg}`);
   } else if (Number(logOpenAll) === 1 || !isDebugChatter(msg)) {
     FeLog.info(`${moduleName} ${msg}`);
   }

@@ -1,8 +1,8 @@
 import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-const MAX_SIZE = 3 * 1024 * 1024;
-const BACKUPS = 5;
+const MAX_BYTES = 3 * 1024 * 1024;
+const BACKUP_COUNT = 5;
 const RETRY_INTERVAL_MS = 1000;
 
 /**
@@ -13,7 +13,7 @@ const RETRY_INTERVAL_MS = 1000;
 export class RollingFile {
   private descriptor: number | undefined;
   private size = 0;
-  private retryAt = 0;
+  private retryTime = 0;
 
   constructor(readonly path: string) {}
 
@@ -21,7 +21,7 @@ export class RollingFile {
     if (this.descriptor === undefined && !this.open()) return;
     try {
       this.size += writeSync(this.descriptor!, text);
-      if (this.size >= MAX_SIZE) this.roll();
+      if (this.size >= MAX_BYTES) this.roll();
     } catch {
       this.pause();
     }
@@ -29,7 +29,7 @@ export class RollingFile {
 
   /** Makes the file; false while the disk refuses. */
   open(): boolean {
-    if (performance.now() < this.retryAt) return false;
+    if (performance.now() < this.retryTime) return false;
     try {
       mkdirSync(dirname(this.path), { recursive: true });
       this.descriptor = openSync(this.path, 'a');
@@ -43,7 +43,7 @@ export class RollingFile {
 
   private roll(): void {
     this.close();
-    for (let backup = BACKUPS; backup > 0; backup--) {
+    for (let backup = BACKUP_COUNT; backup > 0; backup--) {
       const from = backup === 1 ? this.path : `${this.path}.${backup - 1}`;
       try {
         renameSync(from, `${this.path}.${backup}`);
@@ -56,7 +56,7 @@ export class RollingFile {
 
   private pause(): void {
     this.close();
-    this.retryAt = performance.now() + RETRY_INTERVAL_MS;
+    this.retryTime = performance.now() + RETRY_INTERVAL_MS;
   }
 
   private close(): void {

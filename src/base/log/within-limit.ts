@@ -12,20 +12,20 @@ export async function withinLimit<T>(
   name: string,
   work: () => T | Promise<T>,
   fallback: T,
-  limit = SERVICE_LIMIT_MS,
+  limitMs = SERVICE_LIMIT_MS,
 ): Promise<T> {
-  const timer = new AbortController();
+  const timerController = new AbortController();
   try {
-    return await Promise.race([work(), rejectAfter(limit, timer.signal)]);
+    return await Promise.race([work(), rejectAfter(limitMs, timerController.signal)]);
   } catch (error) {
     APPInitLog.error(`${name}:`, error instanceof Error ? (error.stack ?? error.message) : error);
     return fallback;
   } finally {
-    timer.abort();
+    timerController.abort();
   }
 }
 
-async function rejectAfter(limit: number, signal: AbortSignal): Promise<never> {
-  await delay(limit, undefined, { signal, ref: false });
-  throw new Error(`no answer within ${limit} ms`);
+async function rejectAfter(limitMs: number, signal: AbortSignal): Promise<never> {
+  await delay(limitMs, undefined, { signal, ref: false });
+  throw new Error(`no answer within ${limitMs} ms`);
 }

@@ -36,14 +36,14 @@ export class DocumentFile {
    */
   read(): Record<string, unknown> {
     try {
-      const record = recordIn(this.path);
+      const record = readRecord(this.path);
       this.keepForNextStart();
       return record;
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
       if (code === 'EBUSY') throw error;
       if (code !== 'ENOENT') this.setAside(error);
-      return this.recordOfLastStart();
+      return this.restoreLastStart();
     }
   }
 
@@ -93,7 +93,7 @@ export class DocumentFile {
     const writtenCount = this.changeCount;
     const temporaryPath = `${this.path}.new`;
     const start = performance.now();
-    let wait = 0;
+    let waitMs = 0;
     try {
       // Asynchronous, since a school may keep the folder on a server that is silent.
       await mkdir(dirname(this.path), { recursive: true });
@@ -102,11 +102,11 @@ export class DocumentFile {
       await retryWhileHeld(() => this.putInPlace(temporaryPath, writtenCount));
     } catch (error) {
       console.error(`"${this.path}" could not be written, trying again:`, error);
-      wait = RETRY_INTERVAL_MS;
+      waitMs = RETRY_INTERVAL_MS;
     }
     const end = performance.now();
-    wait ||= Math.min(Math.max((end - start) * PAUSE_FACTOR, WRITE_INTERVAL_MS), LONGEST_INTERVAL_MS);
-    this.nextWriteTime = end + wait;
+    waitMs ||= Math.min(Math.max((end - start) * PAUSE_FACTOR, WRITE_INTERVAL_MS), LONGEST_INTERVAL_MS);
+    this.nextWriteTime = end + waitMs;
   }
 
   /** Checks and renames in one synchronous step, because `flushSync` may have written something newer meanwhile. */
@@ -127,10 +127,10 @@ export class DocumentFile {
     }
   }
 
-  private recordOfLastStart(): Record<string, unknown> {
+  private restoreLastStart(): Record<string, unknown> {
     try {
       renameSync(this.pathOfLastStart, this.path);
-      return recordIn(this.path);
+      return readRecord(this.path);
     } catch {
       return {};
     }
@@ -151,7 +151,7 @@ export class DocumentFile {
   }
 }
 
-function recordIn(path: string): Record<string, unknown> {
+function readRecord(path: string): Record<string, unknown> {
   const value: unknown = JSON.parse(readTextSync(path));
   if (typeof value === 'object' && value !== null && !Array.isArray(value)) return { ...value };
   throw new Error('not a record');

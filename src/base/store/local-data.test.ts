@@ -22,12 +22,12 @@ afterEach(() => {
   removeFolder(folder);
 });
 
-const onDisk = () => JSON.parse(readFileSync(path, 'utf8'));
+const readStoreFile = () => JSON.parse(readFileSync(path, 'utf8'));
 
 test('stored values are still there after a restart', async () => {
   const store = new LocalData(path);
   store.set('uid', 7);
-  await vi.waitFor(() => expect(onDisk()).toEqual({ uid: 7 }));
+  await vi.waitFor(() => expect(readStoreFile()).toEqual({ uid: 7 }));
   store.set('uid', 8);
   store.set('appInfo', { name: '一' });
   store.flushSync();
@@ -47,10 +47,10 @@ test('frequent changes cause only a few disk writes, and the last value is saved
     if (existsSync(path)) versions.add(statSync(path).mtimeMs);
   }
   // On a busy machine the last round may take long.
-  const files = 1 + Math.ceil((performance.now() - start) / 50);
+  const maxWriteCount = 1 + Math.ceil((performance.now() - start) / 50);
   store.set('value', 'last');
-  await vi.waitFor(() => expect(onDisk().value).toBe('last'));
-  expect(versions.size).toBeLessThanOrEqual(files);
+  await vi.waitFor(() => expect(readStoreFile().value).toBe('last'));
+  expect(versions.size).toBeLessThanOrEqual(maxWriteCount);
 });
 
 test('save() resolves when the current values are on the disk, even while more is being written', async () => {
@@ -59,10 +59,10 @@ test('save() resolves when the current values are on the disk, even while more i
   await sleep(1);
   for (const mark of [1, 2, 3]) {
     store.set('mark', mark);
-    const saved = store.save();
+    const whenSaved = store.save();
     store.set('later', mark);
-    await saved;
-    expect(onDisk().mark).toBe(mark);
+    await whenSaved;
+    expect(readStoreFile().mark).toBe(mark);
   }
   store.flushSync();
 });
@@ -72,7 +72,7 @@ test('an entry that cannot be written keeps no other one from the disk', async (
   store.apply({ action: 'set', key: 'lesson', value: { page: 5n } });
   store.set('value', 1);
   await store.save();
-  expect(onDisk()).toEqual({ value: 1 });
+  expect(readStoreFile()).toEqual({ value: 1 });
   await vi.waitFor(() => expect(store.get('lesson')).toBeUndefined());
 });
 
@@ -82,20 +82,24 @@ const SLOW = { timeout: 60_000 * PATIENCE };
 test.each([
   ['a few large entries', 5, 5_000_000, 4],
   ['many small entries', 50, 500_000, 32],
-])('if a page stores %s without end, only its newest are dropped', SLOW, async (_, count, size, kept) => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
-  const store = new LocalData(path);
-  store.set('lessons', 'x'.repeat(900_000));
-  for (let index = 0; index < count; index++) store.set(`page${index}`, 'x'.repeat(size));
-  await store.save();
-  const keptKeys = Object.keys(onDisk());
-  expect(keptKeys).toEqual([
-    'lessons',
-    ...Array.from({ length: keptKeys.length - 1 }, (_, index) => `page${index}`),
-  ]);
-  expect(keptKeys).toHaveLength(kept);
-  await vi.waitFor(() => expect(Object.keys(store.toJSON())).toEqual(keptKeys));
-});
+])(
+  'if a page stores %s without end, only its newest are dropped',
+  SLOW,
+  async (_, count, size, keptCount) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const store = new LocalData(path);
+    store.set('lessons', 'x'.repeat(900_000));
+    for (let index = 0; index < count; index++) store.set(`page${index}`, 'x'.repeat(size));
+    await store.save();
+    const keptKeys = Object.keys(readStoreFile());
+    expect(keptKeys).toEqual([
+      'lessons',
+      ...Array.from({ length: keptKeys.length - 1 }, (_, index) => `page${index}`),
+    ]);
+    expect(keptKeys).toHaveLength(keptCount);
+    await vi.waitFor(() => expect(Object.keys(store.toJSON())).toEqual(keptKeys));
+  },
+);
 
 test('a store that courseware has filled still takes what the client stores later', SLOW, async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -104,7 +108,7 @@ test('a store that courseware has filled still takes what the client stores late
   for (let index = 0; index < 34; index++) store.set(`page${index}`, 'x'.repeat(490_000));
   store.set('lessons', 'x'.repeat(2_000_000));
   await store.save();
-  expect(Object.keys(onDisk())).toContain('lessons');
+  expect(Object.keys(readStoreFile())).toContain('lessons');
   connectBase({ isDroppedFirst: () => true });
 });
 
@@ -115,7 +119,7 @@ test('an earlier write that is still running does not overwrite what flushSync h
   store.set('value', 'last');
   store.flushSync();
   await sleep(150);
-  expect(onDisk()).toEqual({ value: 'last' });
+  expect(readStoreFile()).toEqual({ value: 'last' });
 });
 
 test.each(['{"uid": 1', '', '[1]', 'null'])(
@@ -128,20 +132,20 @@ test.each(['{"uid": 1', '', '[1]', 'null'])(
     expect(store.get('uid')).toBeUndefined();
     store.set('uid', 2);
     store.flushSync();
-    expect(onDisk()).toEqual({ uid: 2 });
+    expect(readStoreFile()).toEqual({ uid: 2 });
     expect(readFileSync(`${path}.corrupt`, 'utf8')).toBe(text);
   },
 );
 
-test.each<[state: string, lose: () => void]>([
+test.each<[state: string, damage: () => void]>([
   ['damaged', () => writeFileSync(path, '\0\0\0')],
   ['missing', () => rmSync(path)],
-])('the store of the last start is used in place of a %s one', (_state, lose) => {
+])('the store of the last start is used in place of a %s one', (_state, damage) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   path = join(folder, 'config.json');
   writeFileSync(path, '{"lessons": 2}');
   new LocalData(path).set('lessons', 3);
-  lose();
+  damage();
   // The second start needs it, too, even if the first has stored nothing.
   for (const _start of [1, 2]) expect(new LocalData(path).toJSON()).toEqual({ lessons: 2 });
 });
@@ -158,14 +162,14 @@ test('a store that another program holds is read later, and not replaced by an e
 });
 
 test('a failed write of the store throws no error, and is tried again', async () => {
-  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const logError = vi.spyOn(console, 'error').mockImplementation(() => {});
   // A file in the place of the folder: writing below it fails even for root.
   writeFileSync(join(folder, 'user'), '');
   const store = new LocalData(path);
   store.set('uid', 3);
   store.flushSync();
-  await vi.waitFor(() => expect(complaint).toHaveBeenCalled());
+  await vi.waitFor(() => expect(logError).toHaveBeenCalled());
   expect(store.get('uid')).toBe(3);
   rmSync(join(folder, 'user'));
-  await vi.waitFor(() => expect(onDisk()).toEqual({ uid: 3 }), 3000);
+  await vi.waitFor(() => expect(readStoreFile()).toEqual({ uid: 3 }), 3000);
 });

@@ -11,7 +11,7 @@ const [OPENING, SEPARATOR, CLOSING] = ['{', ',\n', '}\n'].map(text => Buffer.fro
   Buffer,
 ];
 /** Bytes. Each page waits for its copy of the store before its first script runs: 64 MB would take it seconds. */
-const LARGEST_FILE = 16 * 1024 * 1024;
+const MAX_FILE_BYTES = 16 * 1024 * 1024;
 
 interface Entry {
   readonly key: string;
@@ -68,17 +68,17 @@ export class LocalData extends StoreDocument {
 
   private buildContent(): Buffer[] {
     const entries = Object.entries(super.toJSON()).flatMap(([key, value]) => {
-      const text = this.texts.get(key) ?? this.textOf(key, value);
+      const text = this.texts.get(key) ?? this.convertEntry(key, value);
       if (!text) return [];
       this.texts.set(key, text);
       return { key, text };
     });
-    const texts = this.withoutExcess(entries).map(({ text }) => text);
+    const texts = this.dropExcess(entries).map(({ text }) => text);
     return [OPENING, ...texts.flatMap((text, index) => (index > 0 ? [SEPARATOR, text] : [text])), CLOSING];
   }
 
   /** Deletes an entry that no file can hold, such as a BigInt: it would keep all others from being written. */
-  private textOf(key: string, value: unknown): Buffer | undefined {
+  private convertEntry(key: string, value: unknown): Buffer | undefined {
     try {
       return Buffer.from(`${JSON.stringify(key)}:${JSON.stringify(value)}`);
     } catch (error) {
@@ -92,25 +92,25 @@ export class LocalData extends StoreDocument {
    * Keeps the file below its limit when a page stores data without end: drops what courseware can write before the
    * client's own entries, of these the largest first, then the newest.
    */
-  private withoutExcess(entries: Entry[]): Entry[] {
+  private dropExcess(entries: Entry[]): Entry[] {
     let size = entries.reduce((sum, { text }) => sum + text.length, 0);
-    if (size <= LARGEST_FILE) return entries;
-    const dropped = new Set<Entry>();
+    if (size <= MAX_FILE_BYTES) return entries;
+    const droppedEntries = new Set<Entry>();
     // Sizes are compared in whole megabytes.
     const rank = (entry: Entry) =>
-      megabytesOf(entry) + (upcalls.isDroppedFirst(entry.key) ? LARGEST_FILE : 0);
+      megabytesOf(entry) + (upcalls.isDroppedFirst(entry.key) ? MAX_FILE_BYTES : 0);
     for (const entry of [...entries].reverse().sort((a, b) => rank(b) - rank(a))) {
-      if (size <= LARGEST_FILE) break;
+      if (size <= MAX_FILE_BYTES) break;
       size -= entry.text.length;
-      dropped.add(entry);
+      droppedEntries.add(entry);
     }
-    const keys = [...dropped].map(({ key }) => key);
-    console.error(`the store is full and loses ${keys.length} entries, first "${keys[0]}"`);
+    const droppedKeys = [...droppedEntries].map(({ key }) => key);
+    console.error(`the store is full and loses ${droppedKeys.length} entries, first "${droppedKeys[0]}"`);
     // Deferred, because each deletion schedules another write, and this one is still being put together.
     setImmediate(() => {
-      for (const key of keys) this.del(key);
+      for (const key of droppedKeys) this.del(key);
     });
-    return entries.filter(entry => !dropped.has(entry));
+    return entries.filter(entry => !droppedEntries.has(entry));
   }
 }
 

@@ -23,7 +23,7 @@ test('a subtree key reads everything below it, and only that', () => {
 });
 
 test('setState calls the listeners of the key, then those of its subtrees, even if one throws', () => {
-  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const logError = vi.spyOn(console, 'error').mockImplementation(() => {});
   const hub = makeHub();
   const received: unknown[] = [];
   hub.onStateChange('room.', (...change) => received.push(['room.', ...change]));
@@ -39,7 +39,7 @@ test('setState calls the listeners of the key, then those of its subtrees, even 
     ['room.', 5, 0, 'room.lessonId'],
     ['room.', 5, 5, 'room.lessonId'],
   ]);
-  expect(complaint).toHaveBeenCalledWith(
+  expect(logError).toHaveBeenCalledWith(
     'Error in state change listener for key "room.lessonId":',
     expect.any(Error),
   );
@@ -59,7 +59,7 @@ test('onStatesChange reports changes of the same turn together, each with its la
   const hub = makeHub();
   const handler = vi.fn();
   const stop = hub.onStatesChange(['room.lessonId', 'app.'], handler);
-  for (const lesson of [1, 2, 3]) hub.setState('room.lessonId', lesson);
+  for (const lessonId of [1, 2, 3]) hub.setState('room.lessonId', lessonId);
   hub.setState('app.time.diff', 9);
   stop();
   hub.setState('room.lessonId', 4);

@@ -75,7 +75,7 @@ export class StateManager<Values extends object = Record<never, never>> {
   }
 
   setStates(record: Record<string, unknown>): void {
-    const entries = Object.entries(record).flatMap(([key, value]) => expand(key, value));
+    const entries = Object.entries(record).flatMap(([key, value]) => expandSubtree(key, value));
     for (const [key, value] of entries) this.write(key, value);
   }
 
@@ -96,16 +96,16 @@ export class StateManager<Values extends object = Record<never, never>> {
 
   /** Calls the handler once for all changes of one turn of the event loop, with the latest change of each key. */
   onStatesChange(keys: string[], handler: (changes: StateChanges) => void): () => void {
-    let buffer: StateChanges = {};
+    let pendingChanges: StateChanges = {};
     const deliver = () => {
-      if (Object.keys(buffer).length === 0) return;
-      const changes = buffer;
-      buffer = {};
+      if (Object.keys(pendingChanges).length === 0) return;
+      const changes = pendingChanges;
+      pendingChanges = {};
       handler(changes);
     };
     const removers = keys.map(key =>
       this.onStateChange(key, (newValue, oldValue) => {
-        buffer[key] = { newValue, oldValue };
+        pendingChanges[key] = { newValue, oldValue };
         setTimeout(deliver, 0);
       }),
     );
@@ -219,7 +219,7 @@ function notify(
   }
 }
 
-function expand(key: string, value: unknown): [string, unknown][] {
+function expandSubtree(key: string, value: unknown): [string, unknown][] {
   if (!isSubtree(key)) return [[key, value]];
   if (!isObject(value)) {
     throw new Error(

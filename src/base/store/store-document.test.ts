@@ -88,11 +88,11 @@ test.each([
   [{ action: 'set', key: 'a' }, { a: 'undefined', kept: 1 }, ['a']],
   [{ action: 'set', key: 5, value: null }, { 5: 'null', kept: 1 }, ['5']],
   [{ action: 'get', key: 'kept' }, { kept: 1 }, []],
-])('the store stays readable after the malformed change %j from a page', (change, expected, announced) => {
+])('the store stays readable after the malformed change %j from a page', (change, expected, expectedKeys) => {
   const store = new StoreDocument({ kept: 1 });
   const changedKeys: string[] = [];
   store.onChange(({ key }) => changedKeys.push(key));
   store.apply(change as StoreChange);
   expect(JSON.parse(JSON.stringify(store))).toEqual(expected);
-  expect(changedKeys).toEqual(announced);
+  expect(changedKeys).toEqual(expectedKeys);
 });

@@ -12,14 +12,14 @@ export interface KeyValueStore {
 }
 
 /** Names that would reach an object's inner workings instead of its data. */
-const FORBIDDEN = new Set(['__proto__', 'constructor', 'prototype']);
+const FORBIDDEN_NAMES = new Set(['__proto__', 'constructor', 'prototype']);
 
 const isRecordOrList = (value: unknown): value is StoreRecord => typeof value === 'object' && value !== null;
 
 /** "a.b.c" is member c of member b of entry a; nothing for a key that names no data. */
 function pathOf(key: string): string[] | undefined {
   const path = key.split('.');
-  return path.some(name => FORBIDDEN.has(name)) ? undefined : path;
+  return path.some(name => FORBIDDEN_NAMES.has(name)) ? undefined : path;
 }
 
 /**
@@ -102,7 +102,7 @@ export class StoreDocument implements KeyValueStore {
     const path = pathOf(change.key);
     if (!path || !fitsIn(MAX_DEPTH - path.length, change.value)) return;
     const memberName = path.pop()!;
-    const parent = this.parentOf(path, change.action === 'set');
+    const parent = this.findParent(path, change.action === 'set');
     if (!parent || !canHold(parent, memberName)) return;
     if (change.action === 'set') parent[memberName] = change.value;
     else if (change.action === 'del' && Object.hasOwn(parent, memberName)) delete parent[memberName];
@@ -125,12 +125,12 @@ export class StoreDocument implements KeyValueStore {
     this.root = root;
   }
 
-  private parentOf(path: string[], create: boolean): StoreRecord | undefined {
+  private findParent(path: string[], createsMissing: boolean): StoreRecord | undefined {
     let record = this.root;
     for (const name of path) {
       const member = Object.hasOwn(record, name) ? record[name] : undefined;
       if (isRecordOrList(member)) record = member;
-      else if (create && canHold(record, name)) record = record[name] = {} as StoreRecord;
+      else if (createsMissing && canHold(record, name)) record = record[name] = {} as StoreRecord;
       else return undefined;
     }
     return record;

@@ -44,12 +44,12 @@ export function writeWhole(path: string, data: FileContent): Promise<void> {
 }
 
 export function writeWholeSync(path: string, data: FileContent, temporaryPath = temporaryPathOf(path)): void {
-  const file = openSync(temporaryPath, 'w');
+  const descriptor = openSync(temporaryPath, 'w');
   try {
-    writeFileSync(file, isPieces(data) ? Buffer.concat(data) : data);
-    fsyncSync(file);
+    writeFileSync(descriptor, isPieces(data) ? Buffer.concat(data) : data);
+    fsyncSync(descriptor);
   } finally {
-    closeSync(file);
+    closeSync(descriptor);
   }
   renameSync(temporaryPath, path);
 }

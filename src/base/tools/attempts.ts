@@ -21,8 +21,8 @@ export async function retry<T>(work: (attempt: number) => Promise<T>, options: R
       return await work(attempt);
     } catch (error) {
       if (attempt >= attempts) throw error;
-      const wait = typeof delay === 'number' ? delay : delay(attempt);
-      if (wait > 0) await new Promise(resolve => setTimeout(resolve, wait));
+      const waitMs = typeof delay === 'number' ? delay : delay(attempt);
+      if (waitMs > 0) await new Promise(resolve => setTimeout(resolve, waitMs));
     }
   }
 }

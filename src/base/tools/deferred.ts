@@ -6,11 +6,11 @@ export interface Deferred<T> {
 }
 
 export function createDeferred<T = void>(): Deferred<T> {
-  let ends!: Omit<Deferred<T>, 'promise'>;
+  let settlers!: Omit<Deferred<T>, 'promise'>;
   const promise = new Promise<T>((resolve, reject) => {
-    ends = { resolve, reject };
+    settlers = { resolve, reject };
   });
   // A failure that nobody awaits is no error (no unhandled rejection).
   promise.catch(() => {});
-  return { promise, ...ends };
+  return { promise, ...settlers };
 }

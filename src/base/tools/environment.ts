@@ -31,8 +31,8 @@ export function systemFlags(osType: string, osRelease: string, platform: string)
   };
 }
 
-const flags = systemFlags(type(), release(), process.platform);
-export const { isMac, isWindows, isXP, isVista, isWin7, isWin8, isWin10, isWin11 } = flags;
+const currentSystem = systemFlags(type(), release(), process.platform);
+export const { isMac, isWindows, isXP, isVista, isWin7, isWin8, isWin10, isWin11 } = currentSystem;
 
 /** A run from a checkout. */
 export const isDev = !application.isPackaged;
@@ -41,7 +41,7 @@ export const isDev = !application.isPackaged;
 export const getConfigPath = (): string => RUNTIME_CONFIG_PATH;
 
 /** "win11", "win10", "Mac14.2.1" ... */
-export function getOSVersion(system = flags, osRelease = release()): string {
+export function getOSVersion(system = currentSystem, osRelease = release()): string {
   if (system.isMac) return `Mac${macVersion()}`;
   if (!system.isWindows) return 'unknown';
   const names = [

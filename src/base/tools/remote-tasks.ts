@@ -91,12 +91,12 @@ export class RemoteTasks<Tasks extends TaskTable> {
 
 /** The other end of `RemoteTasks`: runs the tasks and sends their answers. */
 export function serveTasks(connection: Connection, tasks: TaskTable): void {
-  const running = new Map<number, AbortController>();
+  const controllers = new Map<number, AbortController>();
   connection.on('message', async (command: Command) => {
-    if ('stop' in command) return running.get(command.id)?.abort();
+    if ('stop' in command) return controllers.get(command.id)?.abort();
     const { id, task, request } = command;
     const controller = new AbortController();
-    running.set(id, controller);
+    controllers.set(id, controller);
     const report = (value: unknown) => connection.postMessage({ id, report: value } satisfies Reply);
     try {
       const answer = await tasks[task]!(request, { report, signal: controller.signal });
@@ -107,7 +107,7 @@ export function serveTasks(connection: Connection, tasks: TaskTable): void {
         failure: { ...(error as object), message: messageOf(error) },
       } satisfies Reply);
     } finally {
-      running.delete(id);
+      controllers.delete(id);
     }
   });
 }

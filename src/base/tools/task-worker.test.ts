@@ -4,18 +4,18 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TaskWorker } from './task-worker';
 
 /** Takes every task and answers none by itself. */
-class PlayedChild extends EventEmitter {
+class FakeChild extends EventEmitter {
   connected = true;
-  readonly orders: { id: number }[] = [];
+  readonly commands: { id: number }[] = [];
   readonly kill = vi.fn(() => this.emit('exit', null));
-  send(order: { id: number }) {
-    this.orders.push(order);
+  send(command: { id: number }) {
+    this.commands.push(command);
   }
 }
 
-const children: PlayedChild[] = [];
-const start = () => {
-  children.push(new PlayedChild());
+const children: FakeChild[] = [];
+const startChild = () => {
+  children.push(new FakeChild());
   return children.at(-1) as unknown as ChildProcess;
 };
 
@@ -26,14 +26,14 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers());
 
 test('a worker that follows a crashed one is not ended during a long task, only when it is idle', async () => {
-  const worker = new TaskWorker<{ digest(path: string): string }>(start);
-  const lost = ['a', 'b', 'c'].map(path => worker.run('digest', path));
+  const worker = new TaskWorker<{ digest(path: string): string }>(startChild);
+  const lostTasks = ['a', 'b', 'c'].map(path => worker.run('digest', path));
   children[0]!.emit('exit', 9);
-  await Promise.allSettled(lost);
-  const long = worker.run('digest', 'd');
+  await Promise.allSettled(lostTasks);
+  const longTask = worker.run('digest', 'd');
   await vi.advanceTimersByTimeAsync(600_000);
-  children[1]!.emit('message', { id: children[1]!.orders[0]!.id, answer: 'digest of d' });
-  expect(await long).toBe('digest of d');
+  children[1]!.emit('message', { id: children[1]!.commands[0]!.id, answer: 'digest of d' });
+  expect(await longTask).toBe('digest of d');
   await vi.advanceTimersByTimeAsync(600_000);
   expect(children[1]!.kill).toHaveBeenCalledOnce();
 });

@@ -18,7 +18,7 @@ interface RunningWorker<Tasks extends TaskTable> {
 
 /** Runs tasks in a process or a thread that exists only while it is needed. */
 export class TaskWorker<Tasks extends TaskTable> {
-  private running: RunningWorker<Tasks> | undefined;
+  private runningWorker: RunningWorker<Tasks> | undefined;
   private idleTimer: NodeJS.Timeout | undefined;
 
   constructor(private readonly start: () => ChildProcess | Worker) {}
@@ -29,8 +29,8 @@ export class TaskWorker<Tasks extends TaskTable> {
     ...[request, context]: TaskArguments<Tasks[Name]>
   ): Promise<Awaited<ReturnType<Tasks[Name]>>> {
     clearTimeout(this.idleTimer);
-    this.running ??= this.startWorker();
-    const { tasks } = this.running;
+    this.runningWorker ??= this.startWorker();
+    const { tasks } = this.runningWorker;
     try {
       return await tasks.run(task, request as never, context as never);
     } finally {
@@ -40,15 +40,15 @@ export class TaskWorker<Tasks extends TaskTable> {
 
   /** Starts the worker before its first task, because a start can take longer than the task. */
   prepare(): void {
-    this.running ??= this.startWorker();
+    this.runningWorker ??= this.startWorker();
     this.endWhenIdle();
   }
 
   /** Ends the worker. Tasks that are still running fail. */
   end(): void {
     clearTimeout(this.idleTimer);
-    const { worker } = this.running ?? {};
-    this.running = undefined;
+    const { worker } = this.runningWorker ?? {};
+    this.runningWorker = undefined;
     if (!worker) return;
     if ('terminate' in worker) void worker.terminate();
     else worker.kill();
@@ -60,19 +60,20 @@ export class TaskWorker<Tasks extends TaskTable> {
    */
   private endWhenIdle(): void {
     clearTimeout(this.idleTimer);
-    if (this.running?.tasks.isIdle) this.idleTimer = setTimeout(() => this.end(), IDLE_LIMIT_MS).unref();
+    if (this.runningWorker?.tasks.isIdle)
+      this.idleTimer = setTimeout(() => this.end(), IDLE_LIMIT_MS).unref();
   }
 
   private startWorker(): RunningWorker<Tasks> {
     const worker = this.start();
     const tasks = new RemoteTasks<Tasks>('terminate' in worker ? worker : connectionTo(worker));
-    const running = { worker, tasks };
+    const runningWorker = { worker, tasks };
     const handleEnd = (reason: string) => {
-      if (this.running === running) this.running = undefined;
+      if (this.runningWorker === runningWorker) this.runningWorker = undefined;
       tasks.failAll(new Error(`the worker has ended (${reason})`));
     };
     worker.once('error', (error: Error) => handleEnd(error.message));
     worker.once('exit', (code: number | null) => handleEnd(String(code)));
-    return running;
+    return runningWorker;
   }
 }

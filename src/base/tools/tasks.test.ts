@@ -10,7 +10,7 @@ test.each([
   [2, 2],
   [5, 5],
   [10, 5],
-])('a pool with the limit %i runs at most %i of five tasks at once', async (limit, most) => {
+])('a pool with the limit %i runs at most %i of five tasks at once', async (limit, expectedPeak) => {
   let running = 0;
   let peak = 0;
   const work = async (item: string, _items: readonly string[], position: number) => {
@@ -20,21 +20,21 @@ test.each([
     return item + position;
   };
   expect(await asyncPool(limit, ['a', 'b', 'c', 'd', 'e'], work)).toEqual(['a1', 'b2', 'c3', 'd4', 'e5']);
-  expect(peak).toBe(most);
+  expect(peak).toBe(expectedPeak);
 });
 
 test('a failed task ends the pool: nothing more is started, nothing is left unhandled', async () => {
-  const started: number[] = [];
+  const startedItems: number[] = [];
   const work = async (item: number) => {
-    started.push(item);
+    startedItems.push(item);
     await turn();
     throw new Error(`no ${item}`);
   };
   await expect(asyncPool(2, [1, 2, 3, 4], work)).rejects.toThrow('no 1');
   await turn();
-  expect(started).toEqual([1, 2]);
-  const onlyLast = (item: number) => (item === 3 ? work(item) : item);
-  await expect(asyncPool(2, [1, 2, 3], onlyLast)).rejects.toThrow('no 3');
+  expect(startedItems).toEqual([1, 2]);
+  const failAtLast = (item: number) => (item === 3 ? work(item) : item);
+  await expect(asyncPool(2, [1, 2, 3], failAtLast)).rejects.toThrow('no 3');
   expect(await asyncPool(2, [], work)).toEqual([]);
 });
 

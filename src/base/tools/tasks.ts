@@ -4,19 +4,19 @@ export async function asyncPool<Item, Result>(
   items: readonly Item[],
   work: (item: Item, items: readonly Item[], position: number) => Result | Promise<Result>,
 ): Promise<Result[]> {
-  const results: Promise<Result>[] = [];
-  const running = new Set<Promise<unknown>>();
+  const pendingResults: Promise<Result>[] = [];
+  const runningTasks = new Set<Promise<unknown>>();
   for (const [index, item] of items.entries()) {
-    const result = Promise.resolve().then(() => work(item, items, index + 1));
-    results.push(result);
+    const pendingResult = Promise.resolve().then(() => work(item, items, index + 1));
+    pendingResults.push(pendingResult);
     if (limit > items.length) continue;
-    const runningTask: Promise<unknown> = result.then(() => running.delete(runningTask));
-    // The caller hears of a failure through `results`. Here it would be an unhandled rejection as well.
+    const runningTask: Promise<unknown> = pendingResult.then(() => runningTasks.delete(runningTask));
+    // The caller hears of a failure through `pendingResults`. Here it would be an unhandled rejection as well.
     runningTask.catch(() => {});
-    running.add(runningTask);
-    if (running.size >= limit) await Promise.race(running);
+    runningTasks.add(runningTask);
+    if (runningTasks.size >= limit) await Promise.race(runningTasks);
   }
-  return Promise.all(results);
+  return Promise.all(pendingResults);
 }
 
 type ContainerStep = (bail: (error: unknown) => void) => boolean | Promise<boolean>;

@@ -4,30 +4,30 @@ export interface Throttled<Value> {
   cancel(): void;
 }
 
-/** Passes the first value on at once, then the latest one each `interval` milliseconds. */
-export function throttle<Value>(interval: number, emit: (value: Value) => void): Throttled<Value> {
+/** Passes the first value on at once, then the latest one every `intervalMs`. */
+export function throttle<Value>(intervalMs: number, emit: (value: Value) => void): Throttled<Value> {
   let timer: NodeJS.Timeout | undefined;
-  let waiting: { value: Value } | undefined;
+  let latest: { value: Value } | undefined;
 
-  function sendWaiting(): void {
+  function sendLatest(): void {
     timer = undefined;
-    if (waiting) send(waiting.value);
+    if (latest) send(latest.value);
   }
   function send(value: Value): void {
-    waiting = undefined;
-    timer = setTimeout(sendWaiting, interval);
+    latest = undefined;
+    timer = setTimeout(sendLatest, intervalMs);
     emit(value);
   }
   return Object.assign(
     (value: Value) => {
-      if (timer) waiting = { value };
+      if (timer) latest = { value };
       else send(value);
     },
     {
       cancel() {
         clearTimeout(timer);
         timer = undefined;
-        waiting = undefined;
+        latest = undefined;
       },
     },
   );

@@ -42,26 +42,26 @@ test.each<[(...given: never[]) => unknown, unknown[], unknown]>([
     ['https://a.com/?a=%7e#x', { b: '一 ', c: undefined, d: 0 }],
     'https://a.com/?a=%7e&b=%E4%B8%80+&d=0#x',
   ],
-])('%o of %j is %j', (tool, given, expected) => {
-  expect(tool(...(given as never[]))).toEqual(expected);
+])('%o of %j is %j', (tool, args, expected) => {
+  expect(tool(...(args as never[]))).toEqual(expected);
 });
 
-const flag = 'pc_ignore_cloud_match=1';
+const ignoreArgument = 'pc_ignore_cloud_match=1';
 
 test.each([
-  ['https://a.com/x', `https://a.com/x?${flag}`],
-  ['https://a.com/x?sign=a~b%7e+c&empty', `https://a.com/x?sign=a~b%7e+c&empty&${flag}`],
-  ['https://a.com/x#?top', `https://a.com/x?${flag}#?top`],
-])('the ignore flag is added to %s and removed again without any other change', (plain, marked) => {
-  expect(addURLIgnoreArg(plain)).toBe(marked);
-  expect(addURLIgnoreArg(marked)).toBe(marked);
-  expect(removeURLIgnoreArg(marked)).toBe(plain);
+  ['https://a.com/x', `https://a.com/x?${ignoreArgument}`],
+  ['https://a.com/x?sign=a~b%7e+c&empty', `https://a.com/x?sign=a~b%7e+c&empty&${ignoreArgument}`],
+  ['https://a.com/x#?top', `https://a.com/x?${ignoreArgument}#?top`],
+])('the ignore flag is added to %s and removed again without any other change', (plainUrl, markedUrl) => {
+  expect(addURLIgnoreArg(plainUrl)).toBe(markedUrl);
+  expect(addURLIgnoreArg(markedUrl)).toBe(markedUrl);
+  expect(removeURLIgnoreArg(markedUrl)).toBe(plainUrl);
 });
 
 test('the ignore flag is removed from between two parameters, and a text that is no address stays unchanged', () => {
-  expect(removeURLIgnoreArg(`https://a.com/?a=1&${flag}&b=2`)).toBe('https://a.com/?a=1&b=2');
-  expect([addURLIgnoreArg('no address'), removeURLIgnoreArg(`no ${flag}`)]).toEqual([
+  expect(removeURLIgnoreArg(`https://a.com/?a=1&${ignoreArgument}&b=2`)).toBe('https://a.com/?a=1&b=2');
+  expect([addURLIgnoreArg('no address'), removeURLIgnoreArg(`no ${ignoreArgument}`)]).toEqual([
     'no address',
-    `no ${flag}`,
+    `no ${ignoreArgument}`,
   ]);
 });

@@ -53,10 +53,10 @@ export function addURLIgnoreArg(url: string): string {
 export function removeURLIgnoreArg(url: string): string {
   if (!url.includes(IGNORE_ARG)) return url;
   try {
-    const plain = editQuery(url, pairs => pairs.filter(pair => pair !== IGNORE_ARG));
+    const plainUrl = editQuery(url, pairs => pairs.filter(pair => pair !== IGNORE_ARG));
     console.log('removeURLIgnoreArg origin:', url);
-    console.log('removeURLIgnoreArg newUrl: ', plain);
-    return plain;
+    console.log('removeURLIgnoreArg newUrl: ', plainUrl);
+    return plainUrl;
   } catch (error) {
     console.log('add url ignore arg error', (error as Error).message);
     return url;

@@ -6,7 +6,7 @@ import { rm } from '../../shell/tools/held-files';
 import { copyPath } from '../files/file-system';
 
 const MAX_ATTEMPTS = 3;
-const MAX_WAITING = 149;
+const MAX_WAITING_LINES = 149;
 
 /** Appends lines to a file and keeps the latest ones until the file can take them. */
 export class FileBase {
@@ -99,7 +99,7 @@ export class FileBase {
 
   /** Adds a line, then writes all waiting lines at once. With `storemessage` the line is not added. */
   stroeMessage(mes: string, storemessage = false): void {
-    if (!storemessage) this.messageTable = [...this.messageTable, `${mes}\n`].slice(-MAX_WAITING);
+    if (!storemessage) this.messageTable = [...this.messageTable, `${mes}\n`].slice(-MAX_WAITING_LINES);
     if (this.fileReady) this.flush();
   }
 

@@ -10,16 +10,16 @@ import { FileHelper } from './file-helper';
 import { FolderHelper } from './folder-helper';
 import { removePath } from './remove-path';
 
-const files = new FileHelper();
-const folders = new FolderHelper();
+const fileHelper = new FileHelper();
+const folderHelper = new FolderHelper();
 let folder: string;
-let lines: string[];
+let logLines: string[];
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'velmora-文件-'));
-  lines = [];
+  logLines = [];
   for (const level of ['info', 'error'] as const) {
     for (const log of [FileLog, FolderLog]) {
-      vi.spyOn(log, level).mockImplementation((...text) => void lines.push(`${level} ${text.join(' ')}`));
+      vi.spyOn(log, level).mockImplementation((...text) => void logLines.push(`${level} ${text.join(' ')}`));
     }
   }
   for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
@@ -29,134 +29,136 @@ afterEach(() => {
   removeFolder(folder);
 });
 
-const at = (...names: string[]) => join(folder, ...names);
+const pathTo = (...names: string[]) => join(folder, ...names);
 
 test('data is written as JSON, and read as text, or parsed if the options name no encoding', async () => {
-  expect(await files._writeFileResponse(at('a'), 'abc')).toBe(true);
-  expect(await files._readFile(at('a'))).toBe('"abc"');
-  files._writeFileSync(at('b'), { x: '一' });
-  expect(await files._readFile(at('b'), {})).toEqual({ x: '一' });
-  expect((await files._readFileSync(at('b')))?.toString()).toBe('{"x":"一"}');
-  await files._writeFileResponse(at('c'), '一', 'utf16le');
-  expect(await files._readFile(at('c'), 'utf16le')).toBe('"一"');
+  expect(await fileHelper._writeFileResponse(pathTo('a'), 'abc')).toBe(true);
+  expect(await fileHelper._readFile(pathTo('a'))).toBe('"abc"');
+  fileHelper._writeFileSync(pathTo('b'), { x: '一' });
+  expect(await fileHelper._readFile(pathTo('b'), {})).toEqual({ x: '一' });
+  expect((await fileHelper._readFileSync(pathTo('b')))?.toString()).toBe('{"x":"一"}');
+  await fileHelper._writeFileResponse(pathTo('c'), '一', 'utf16le');
+  expect(await fileHelper._readFile(pathTo('c'), 'utf16le')).toBe('"一"');
   expect(readdirSync(folder)).toEqual(['a', 'b', 'c']);
 });
 
 test('when two writes of a file overlap, the later one wins', async () => {
-  files._writeFile(at('a'), 'x'.repeat(3_000_000));
-  files._writeFile(at('a'), 'last');
-  await vi.waitFor(() => expect(lines).toHaveLength(2), 15_000);
-  expect(await files._readFile(at('a'), {})).toBe('last');
+  fileHelper._writeFile(pathTo('a'), 'x'.repeat(3_000_000));
+  fileHelper._writeFile(pathTo('a'), 'last');
+  await vi.waitFor(() => expect(logLines).toHaveLength(2), 15_000);
+  expect(await fileHelper._readFile(pathTo('a'), {})).toBe('last');
 });
 
 test('failed reads and writes do not throw, but return an empty answer and log a line', async () => {
-  writeFileSync(at('text'), 'no json');
-  expect(await files._readFile(at('text'), null)).toBeNull();
-  expect(await files._readFile(at('missing'))).toBeNull();
-  expect(await files._readFileSync(at('missing'))).toBe('');
-  expect(await files._writeFileResponse(at('no', 'folder'), 1)).toBe(false);
-  files._writeFileSync(at('no', 'folder'), 1);
-  expect(lines.filter(line => line.startsWith('error')).map(line => line.split('：')[0])).toEqual([
+  writeFileSync(pathTo('text'), 'no json');
+  expect(await fileHelper._readFile(pathTo('text'), null)).toBeNull();
+  expect(await fileHelper._readFile(pathTo('missing'))).toBeNull();
+  expect(await fileHelper._readFileSync(pathTo('missing'))).toBe('');
+  expect(await fileHelper._writeFileResponse(pathTo('no', 'folder'), 1)).toBe(false);
+  fileHelper._writeFileSync(pathTo('no', 'folder'), 1);
+  expect(logLines.filter(line => line.startsWith('error')).map(line => line.split('：')[0])).toEqual([
     'error 异步读取文件错误，文件路径',
     'error 文件不存在，文件路径',
     'error 同步读取文件错误，文件路径',
     'error 文件写入失败，文件路径',
   ]);
-  expect(lines.at(-1)).toMatch(/^info 同步写入文件错误.*"code":"ENOENT"/);
+  expect(logLines.at(-1)).toMatch(/^info 同步写入文件错误.*"code":"ENOENT"/);
 });
 
 test('every file operation refuses an empty path and logs a message of its own', () => {
   const operations = [
-    files._remove,
-    files._mkdir,
-    files._isExit,
-    files._readFile,
-    files._createWriteStream,
-    files._checkModifyTime,
+    fileHelper._remove,
+    fileHelper._mkdir,
+    fileHelper._isExit,
+    fileHelper._readFile,
+    fileHelper._createWriteStream,
+    fileHelper._checkModifyTime,
   ] as ((path: string, more?: never) => unknown)[];
-  expect(operations.map(operation => operation.call(files, ''))).toEqual(operations.map(() => undefined));
-  expect(new Set(lines).size).toBe(operations.length);
-  expect(lines.every(line => line.startsWith('error') && line.includes('入参为空'))).toBe(true);
+  expect(operations.map(operation => operation.call(fileHelper, ''))).toEqual(
+    operations.map(() => undefined),
+  );
+  expect(new Set(logLines).size).toBe(operations.length);
+  expect(logLines.every(line => line.startsWith('error') && line.includes('入参为空'))).toBe(true);
 });
 
 test('_isExit tells whether a path exists, and whether it is a file or a folder', () => {
-  writeFileSync(at('a'), '');
+  writeFileSync(pathTo('a'), '');
   const kinds = [undefined, { type: 'file' }, { type: 'dir' }] as const;
-  expect(kinds.map(kind => files._isExit(at('a'), kind))).toEqual([true, true, false]);
-  expect(kinds.map(kind => files._isExit(at('none'), kind))).toEqual([false, false, false]);
-  expect(files._isExit(at('a', 'below a file'))).toBe(false);
+  expect(kinds.map(kind => fileHelper._isExit(pathTo('a'), kind))).toEqual([true, true, false]);
+  expect(kinds.map(kind => fileHelper._isExit(pathTo('none'), kind))).toEqual([false, false, false]);
+  expect(fileHelper._isExit(pathTo('a', 'below a file'))).toBe(false);
 });
 
 test('_rename replaces whatever has the new name, and refuses a name in another folder', () => {
-  writeFileSync(at('a'), 'new');
-  mkdirSync(at('old/full'), { recursive: true });
-  files._rename(at('a'), 'old');
-  expect(readFileSync(at('old'), 'utf8')).toBe('new');
-  expect(() => files._rename(at('old'), '../gone')).toThrow('no plain name');
-  expect(() => files._rename(at('missing'), 'old')).toThrow();
-  expect(existsSync(at('old'))).toBe(true);
-  files._mkdir(pathToFileURL(at('x/y')).href);
-  expect(files._isExit(at('x/y'), { type: 'dir' })).toBe(true);
+  writeFileSync(pathTo('a'), 'new');
+  mkdirSync(pathTo('old/full'), { recursive: true });
+  fileHelper._rename(pathTo('a'), 'old');
+  expect(readFileSync(pathTo('old'), 'utf8')).toBe('new');
+  expect(() => fileHelper._rename(pathTo('old'), '../gone')).toThrow('no plain name');
+  expect(() => fileHelper._rename(pathTo('missing'), 'old')).toThrow();
+  expect(existsSync(pathTo('old'))).toBe(true);
+  fileHelper._mkdir(pathToFileURL(pathTo('x/y')).href);
+  expect(fileHelper._isExit(pathTo('x/y'), { type: 'dir' })).toBe(true);
   // On a case-insensitive disk "x" and "X" are the same folder.
-  files._rename(at('x'), 'X');
-  expect(files._isExit(at('X/y'), { type: 'dir' })).toBe(true);
+  fileHelper._rename(pathTo('x'), 'X');
+  expect(fileHelper._isExit(pathTo('X/y'), { type: 'dir' })).toBe(true);
 });
 
 test('folders are copied, merged and moved', async () => {
-  folders._batchCreate([at('from/deep'), at('to')]);
-  for (const name of ['from/a', 'from/deep/b', 'to/a', 'to/old']) writeFileSync(at(name), name);
-  folders._copy(at('missing'), at('x'));
-  folders._copy(at('from'), at('copy'));
-  expect(readFileSync(at('copy/deep/b'), 'utf8')).toBe('from/deep/b');
-  expect(folders._isBatchExit([at('x'), at('copy')])).toBe(false);
+  folderHelper._batchCreate([pathTo('from/deep'), pathTo('to')]);
+  for (const name of ['from/a', 'from/deep/b', 'to/a', 'to/old']) writeFileSync(pathTo(name), name);
+  folderHelper._copy(pathTo('missing'), pathTo('x'));
+  folderHelper._copy(pathTo('from'), pathTo('copy'));
+  expect(readFileSync(pathTo('copy/deep/b'), 'utf8')).toBe('from/deep/b');
+  expect(folderHelper._isBatchExit([pathTo('x'), pathTo('copy')])).toBe(false);
 
-  expect(await folders._merge(at('from'), at('to'))).toBe(true);
-  expect([folders._list(at('to')), readFileSync(at('to/a'), 'utf8')]).toEqual([
+  expect(await folderHelper._merge(pathTo('from'), pathTo('to'))).toBe(true);
+  expect([folderHelper._list(pathTo('to')), readFileSync(pathTo('to/a'), 'utf8')]).toEqual([
     ['a', 'deep', 'old'],
     'from/a',
   ]);
 
-  expect([await folders._move(at('from'), at('to')), await folders._move(at('from'), at('to'))]).toEqual([
-    true,
-    false,
-  ]);
-  expect(folders._list(at('to'))).toEqual(['a', 'deep']);
+  expect([
+    await folderHelper._move(pathTo('from'), pathTo('to')),
+    await folderHelper._move(pathTo('from'), pathTo('to')),
+  ]).toEqual([true, false]);
+  expect(folderHelper._list(pathTo('to'))).toEqual(['a', 'deep']);
 });
 
 test('a folder move that is not possible leaves the target unchanged', async () => {
-  mkdirSync(at('to/inner'), { recursive: true });
+  mkdirSync(pathTo('to/inner'), { recursive: true });
   for (const from of ['missing', 'to', 'to/inner']) {
-    expect(await folders._move(at(from), at('to'))).toBe(false);
+    expect(await folderHelper._move(pathTo(from), pathTo('to'))).toBe(false);
   }
-  expect(existsSync(at('to/inner'))).toBe(true);
+  expect(existsSync(pathTo('to/inner'))).toBe(true);
 });
 
 test('a buffered writer keeps the latest lines until its file is open, and then writes them', async () => {
-  const writer = new FileBase(at('deep/lines.log'));
+  const writer = new FileBase(pathTo('deep/lines.log'));
   for (let line = 1; line <= 200; line++) writer.stroeMessage(`${line}`);
   expect(writer.messageTable).toHaveLength(149);
   await vi.waitFor(() => expect(writer.fileReady).toBe(true));
   writer.stroeMessage('201');
   await vi.waitFor(() => {
-    const written = readFileSync(at('deep/lines.log'), 'utf8').split('\n');
+    const written = readFileSync(pathTo('deep/lines.log'), 'utf8').split('\n');
     expect([written.length, written[0], written.at(-2)]).toEqual([150, '53', '201']);
   });
   writer.streamClose();
 });
 
 test('JudgeAndReturnAnExitPath creates missing folders, and returns an empty text if that fails', async () => {
-  expect(await FileBase.JudgeAndReturnAnExitPath(at('a/./b/c'))).toBe(at('a/b/c'));
-  expect(existsSync(at('a/b/c'))).toBe(true);
-  writeFileSync(at('file'), '');
-  expect(await FileBase.JudgeAndReturnAnExitPath(at('file/below'))).toBe('');
+  expect(await FileBase.JudgeAndReturnAnExitPath(pathTo('a/./b/c'))).toBe(pathTo('a/b/c'));
+  expect(existsSync(pathTo('a/b/c'))).toBe(true);
+  writeFileSync(pathTo('file'), '');
+  expect(await FileBase.JudgeAndReturnAnExitPath(pathTo('file/below'))).toBe('');
 });
 
 test('removePath removes folders only', async () => {
-  mkdirSync(at('to'));
-  writeFileSync(at('to/a'), '');
-  expect([await removePath(at('to/a')), await removePath(at('to')), existsSync(at('to'))]).toEqual([
-    false,
-    true,
-    false,
-  ]);
+  mkdirSync(pathTo('to'));
+  writeFileSync(pathTo('to/a'), '');
+  expect([
+    await removePath(pathTo('to/a')),
+    await removePath(pathTo('to')),
+    existsSync(pathTo('to')),
+  ]).toEqual([false, true, false]);
 });

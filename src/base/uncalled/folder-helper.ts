@@ -129,26 +129,26 @@ export class FolderHelper {
 
   /** Unpacks a tar archive. */
   async _decompress(path: string, target: string): Promise<boolean> {
-    const paths = `解压路径: ${path}, 目标路径: ${target}`;
+    const pathsText = `解压路径: ${path}, 目标路径: ${target}`;
     try {
       await decompress(path, target, { kind: 'tar' });
-      FolderLog.info(`文件解压成功, ${paths}`);
+      FolderLog.info(`文件解压成功, ${pathsText}`);
       return true;
     } catch (error) {
-      FolderLog.error(`文件解压失败, ${paths}, 错误详情:${failureText(error)}`);
+      FolderLog.error(`文件解压失败, ${pathsText}, 错误详情:${failureText(error)}`);
       return false;
     }
   }
 
   /** Lays a folder over another: same names are replaced, the others stay. */
   async _merge(from: string, to: string): Promise<boolean> {
-    const paths = `源目录: ${from}, 目标目录: ${to}`;
+    const pathsText = `源目录: ${from}, 目标目录: ${to}`;
     try {
       await copyPath(from, to, { overwrite: true });
-      FolderLog.info(`文件合并成功, ${paths}`);
+      FolderLog.info(`文件合并成功, ${pathsText}`);
       return true;
     } catch (error) {
-      FolderLog.error(`文件合并失败, ${paths}, 错误详情:${failureText(error)}`);
+      FolderLog.error(`文件合并失败, ${pathsText}, 错误详情:${failureText(error)}`);
       return false;
     }
   }
@@ -187,8 +187,8 @@ async function inspect(path: string): Promise<Inspection> {
   const { size, atime: accessTime, mtime: modifyTime } = stats;
   if (!stats.isDirectory()) return { name: basename(path), type: 'file', size, accessTime, modifyTime };
   const children = await Promise.all((await readdir(path)).map(name => inspect(join(path, name))));
-  const total = children.reduce((sum, child) => sum + child.size, 0);
-  return { name: basename(path), type: 'dir', size: total, accessTime, modifyTime, children };
+  const totalSize = children.reduce((sum, child) => sum + child.size, 0);
+  return { name: basename(path), type: 'dir', size: totalSize, accessTime, modifyTime, children };
 }
 
 export const folderHelper = new FolderHelper();

@@ -15,9 +15,9 @@ test('a series runs one task after the other, also those that come while it runs
     steps.push('b');
     throw new Error('no');
   });
-  const first = series.run();
+  const firstRun = series.run();
   expect(await series.run()).toBe(false);
-  expect(await first).toBe(true);
+  expect(await firstRun).toBe(true);
   expect(steps).toEqual(['a, current a', 'b', 'c']);
   expect([series.isRunning, series.currTask]).toEqual([false, undefined]);
 });
