@@ -17,8 +17,8 @@ import { connectDownloads } from './upcalls';
 import { downloadFile } from './zip-download';
 
 vi.mock('./heavy-work', async () => {
-  const { createTestProcess: sourceProcess } = await import('./testing');
-  return { heavyWork: sourceProcess() };
+  const { createTestProcess } = await import('./testing');
+  return { heavyWork: createTestProcess() };
 });
 // A connection that breaks off is a failure only while there is a network.
 vi.mock('../shell/tools/in-network', () => ({ isInNetwork: () => true }));
@@ -41,7 +41,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-async function run(names: string[], config: Partial<BatchDownloadConfig> = {}) {
+async function runBatch(names: string[], config: Partial<BatchDownloadConfig> = {}) {
   const reports: string[] = [];
   const list = names.map(fileName => ({
     url: `${service.origin}/package-files/${fileName}`,
@@ -64,9 +64,9 @@ async function run(names: string[], config: Partial<BatchDownloadConfig> = {}) {
 
 test('the files wait while a class needs the bandwidth, and what has come until then is kept', async () => {
   setFaults({ '*': { speed: 10_000 } });
-  const reports = run(['a', 'b', 'c']);
-  const startedFiles = () => readdirSync(folder).filter(name => statSync(join(folder, name)).size > 0);
-  await vi.waitFor(() => expect(startedFiles()).toHaveLength(2));
+  const whenReported = runBatch(['a', 'b', 'c']);
+  const listStartedFiles = () => readdirSync(folder).filter(name => statSync(join(folder, name)).size > 0);
+  await vi.waitFor(() => expect(listStartedFiles()).toHaveLength(2));
   // The download process has told of both answers by then.
   await delay(100);
   const requestsBefore = service.requests.length;
@@ -75,22 +75,22 @@ test('the files wait while a class needs the bandwidth, and what has come until 
   expect(service.requests).toHaveLength(requestsBefore);
   setFaults({});
   bandwidth.release();
-  expect(await reports).toHaveLength(3);
+  expect(await whenReported).toHaveLength(3);
   const [a, b] = service.requests.slice(requestsBefore);
   expect([a?.headers.range, b?.headers.range]).not.toContain(undefined);
 });
 
 test('all files are downloaded, the last one is reported with the end, and the host is chosen once', async () => {
   setFaults({ b: { speed: 200_000 } });
-  const another = expect.stringMatching(/^file /);
-  expect(await run(['a', 'b', 'c'])).toEqual([another, another, 'end 3']);
+  const anyFile = expect.stringMatching(/^file /);
+  expect(await runBatch(['a', 'b', 'c'])).toEqual([anyFile, anyFile, 'end 3']);
   expect(readdirSync(folder).sort()).toEqual(['a', 'b', 'c']);
   expect(query).toHaveBeenCalledOnce();
 });
 
 test('with whenErrorStop the first failure ends the batch, and no partial file is left', async () => {
   setFaults({ a: { speed: 50_000 }, b: { status: 404 } });
-  const reports = await run(['a', 'b', 'c', 'd'], { whenErrorStop: true });
+  const reports = await runBatch(['a', 'b', 'c', 'd'], { whenErrorStop: true });
   expect(reports).toEqual(['b: Response status was 404, 0']);
   expect(readdirSync(folder)).toEqual([]);
   expect(service.requests.map(({ path }) => path.at(-1))).not.toContain('d');
@@ -98,7 +98,7 @@ test('with whenErrorStop the first failure ends the batch, and no partial file i
 
 test('without whenErrorStop the batch continues after a failure, but reports no end', async () => {
   setFaults({ a: { cutAfter: 10 } });
-  const reports = await run(['a', 'b', 'c']);
+  const reports = await runBatch(['a', 'b', 'c']);
   expect(reports.filter(line => line.startsWith('file'))).toHaveLength(2);
   expect(reports.join()).not.toContain('end');
 });
@@ -177,13 +177,13 @@ test('a list stops at once while its servers are silent, and tries no other addr
   setFaults({ '*': { silentAfter: 0 } });
   service.requests.length = 0;
   const url = [addressOf('a'), addressOf('b')];
-  const began = performance.now();
+  const startTime = performance.now();
   await downloadList({
     list: { url, targetPath: folder, fileName: 'a' },
     config: { timeout: 10_000 },
     callback: (_event, data) => 'stop' in data && setTimeout(data.stop, 300),
   });
-  expect(performance.now() - began).toBeLessThan(5000);
+  expect(performance.now() - startTime).toBeLessThan(5000);
   expect(service.requests.length).toBeLessThan(2);
 });
 

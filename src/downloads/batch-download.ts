@@ -44,8 +44,8 @@ export class BatchDownload<Entry extends BatchEntry> {
   private readonly config: BatchDownloadConfig;
   private readonly batch: Batch<Entry, TransferEnd, DownloadFailure>;
   private readonly files: TransferEnd[] = [];
-  private addressOf = (url: string) => url;
-  private lastProgress = 0;
+  private toChosenHost = (url: string) => url;
+  private lastProgressTime = 0;
 
   constructor(
     private readonly list: readonly Entry[],
@@ -55,7 +55,7 @@ export class BatchDownload<Entry extends BatchEntry> {
     this.config = { ...DEFAULTS, ...config };
     this.batch = new Batch(
       list,
-      entry => this.jobFor(entry),
+      entry => this.createJob(entry),
       (outcome, entry) => {
         if ('result' in outcome) this.reportEnd(outcome.result, entry);
         else this.reportError(outcome.failure, entry);
@@ -65,7 +65,7 @@ export class BatchDownload<Entry extends BatchEntry> {
 
   /** Settles when every file has ended or failed, or the batch was stopped. */
   async start(): Promise<void> {
-    this.addressOf = await chooseHosts(this.list.map(({ url }) => url));
+    this.toChosenHost = await chooseHosts(this.list.map(({ url }) => url));
     await this.batch.start(this.config.parallel);
   }
 
@@ -75,9 +75,9 @@ export class BatchDownload<Entry extends BatchEntry> {
     this.batch.stop();
   }
 
-  private jobFor(entry: Entry): Job<TransferEnd, DownloadFailure> {
+  private createJob(entry: Entry): Job<TransferEnd, DownloadFailure> {
     const { timeout } = this.config;
-    const download = new Downloader(this.addressOf(entry.url), entry.targetPath, {
+    const download = new Downloader(this.toChosenHost(entry.url), entry.targetPath, {
       fileName: entry.fileName,
       override: true,
       timeout,
@@ -122,8 +122,8 @@ export class BatchDownload<Entry extends BatchEntry> {
   }
 
   private reportProgress(stats: TransferStats, entry: Entry): void {
-    if (this.batch.isStopped || performance.now() - this.lastProgress < this.config.throttle) return;
-    this.lastProgress = performance.now();
+    if (this.batch.isStopped || performance.now() - this.lastProgressTime < this.config.throttle) return;
+    this.lastProgressTime = performance.now();
     this.listener.onProgress?.(stats, entry);
   }
 }

@@ -13,11 +13,11 @@ export interface Job<Result, Failure> {
 /** Works through one list, a few entries at a time. Once it is stopped, it reports no more outcomes. */
 export class Batch<Entry, Result, Failure> {
   isStopped = false;
-  private readonly running = new Set<Job<Result, Failure>>();
+  private readonly runningJobs = new Set<Job<Result, Failure>>();
 
   constructor(
     private readonly list: readonly Entry[],
-    private readonly jobFor: (entry: Entry) => Job<Result, Failure>,
+    private readonly createJob: (entry: Entry) => Job<Result, Failure>,
     private readonly onOutcome: (outcome: { result: Result } | { failure: Failure }, entry: Entry) => void,
   ) {}
 
@@ -28,15 +28,15 @@ export class Batch<Entry, Result, Failure> {
 
   stop(): void {
     this.isStopped = true;
-    for (const job of this.running) job.stop();
+    for (const job of this.runningJobs) job.stop();
   }
 
   private async runJob(entry: Entry): Promise<void> {
     if (this.isStopped) return;
-    const job = this.jobFor(entry);
-    this.running.add(job);
+    const job = this.createJob(entry);
+    this.runningJobs.add(job);
     const outcome = await job.start();
-    this.running.delete(job);
+    this.runningJobs.delete(job);
     if (outcome && !this.isStopped) this.onOutcome(outcome, entry);
   }
 }

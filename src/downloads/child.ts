@@ -10,7 +10,7 @@ import { unzip } from '../base/files/unzip';
 import { removeFolder, replaceFolder } from '../base/files/whole-folders';
 import { connectionTo, RemoteTasks, serveTasks, type TaskContext } from '../base/tools/remote-tasks';
 import { digestTasks, GrowingDigest } from './digest';
-import { clearLeftovers, type Leftovers } from './leftovers';
+import { type ClearRequest, clearLeftovers } from './leftovers';
 import { installModules, type ModulePackage } from './module-packages';
 import { transfer } from './transfer';
 import type { TransferReport, TransferRequest } from './transfer-records';
@@ -28,17 +28,17 @@ const threadTasks = {
  * Partial files that can't be resumed by a later client. They are deleted at the end; some are in the student's
  * folders.
  */
-const unfinishedFiles = new Set<string>();
+const unfinishedPaths = new Set<string>();
 
 function processTasks(thread: RemoteTasks<typeof threadTasks>) {
   return {
     async transfer(request: TransferRequest, context: TaskContext<TransferReport>) {
       const partialPath = join(request.folder, request.partialName);
-      if (!request.digest) unfinishedFiles.add(partialPath);
+      if (!request.digest) unfinishedPaths.add(partialPath);
       try {
-        return await transfer(request, { ...context, digestOf: path => new GrowingDigest(path, thread) });
+        return await transfer(request, { ...context, createDigest: path => new GrowingDigest(path, thread) });
       } finally {
-        unfinishedFiles.delete(partialPath);
+        unfinishedPaths.delete(partialPath);
       }
     },
     installModules: (packages: ModulePackage[], { signal }: TaskContext) => installModules(packages, signal),
@@ -46,7 +46,7 @@ function processTasks(thread: RemoteTasks<typeof threadTasks>) {
     unpack: (request: Parameters<typeof threadTasks.unpack>[0]) => thread.run('unpack', request),
     replace: (request: Parameters<typeof threadTasks.replace>[0]) => thread.run('replace', request),
     remove: (folder: string) => thread.run('remove', folder),
-    clear: (request: Leftovers) => thread.run('clear', request),
+    clear: (request: ClearRequest) => thread.run('clear', request),
   };
 }
 export type HeavyTasks = ReturnType<typeof processTasks>;
@@ -54,7 +54,7 @@ export type HeavyTasks = ReturnType<typeof processTasks>;
 if (isMainThread) {
   // The client may end at any moment, even before this listener is there.
   process.on('disconnect', () => {
-    for (const file of unfinishedFiles) rmSync(file, { force: true });
+    for (const path of unfinishedPaths) rmSync(path, { force: true });
     process.exit();
   });
   if (!process.connected) process.exit();

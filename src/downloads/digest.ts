@@ -16,18 +16,18 @@ class FileDigest {
 
   /** Reads what has been added to the file since the last call, up to this size. */
   async follow(size: number): Promise<void> {
-    const file = openSync(this.path, 'r');
+    const descriptor = openSync(this.path, 'r');
     try {
       while (this.position < size && !this.isDropped) {
         const length = Math.min(PIECE_SIZE, size - this.position);
-        const bytesRead = readSync(file, this.buffer, 0, length, this.position);
+        const bytesRead = readSync(descriptor, this.buffer, 0, length, this.position);
         if (bytesRead === 0) break;
         this.hash.update(this.buffer.subarray(0, bytesRead));
         this.position += bytesRead;
         await nextTurn();
       }
     } finally {
-      closeSync(file);
+      closeSync(descriptor);
     }
   }
 

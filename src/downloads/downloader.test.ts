@@ -25,8 +25,8 @@ import { TransferError, transferError } from './transfer-records';
 import { connectDownloads, upcalls } from './upcalls';
 
 vi.mock('./heavy-work', async () => {
-  const { createTestProcess: sourceProcess } = await import('./testing');
-  return { heavyWork: sourceProcess() };
+  const { createTestProcess } = await import('./testing');
+  return { heavyWork: createTestProcess() };
 });
 
 const network = vi.hoisted(() => ({ isThere: true }));
@@ -40,9 +40,9 @@ let folder: string;
 
 beforeAll(async () => {
   await service.start();
-  const added = addPackageFile('big.zip', CONTENT);
-  url = service.origin + added.path;
-  digest = added.digest;
+  const bigFile = addPackageFile('big.zip', CONTENT);
+  url = service.origin + bigFile.path;
+  digest = bigFile.digest;
 });
 afterAll(async () => {
   heavyWork.end();
@@ -60,22 +60,22 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const download = (options: FileDownloadOptions = {}) => new Downloader(url, folder, options);
+const createDownloader = (options: FileDownloadOptions = {}) => new Downloader(url, folder, options);
 const setFileFaults = (faults: FileFaults) => setFaults({ 'big.zip': faults });
-const ranges = () => service.requests.map(({ headers }) => headers.range);
+const requestedRanges = () => service.requests.map(({ headers }) => headers.range);
 
 test('a complete download saves the file under its name and reports growing progress up to 100', async () => {
   setFileFaults({ speed: 3_000_000 });
-  const job = download({ progressThrottle: 100, digest, fileName: `${digest}.zip` });
-  const shares: number[] = [];
-  job.on('progress', ({ progress }) => shares.push(progress));
+  const job = createDownloader({ progressThrottle: 100, digest, fileName: `${digest}.zip` });
+  const percentages: number[] = [];
+  job.on('progress', ({ progress }) => percentages.push(progress));
   const end = await job.start();
   expect(end).toMatchObject({ totalSize: CONTENT.length, downloadedSize: CONTENT.length });
   expect(readFileSync(end!.filePath).equals(CONTENT)).toBe(true);
   expect(readdirSync(folder)).toEqual([`${digest}.zip`]);
-  expect(shares.length).toBeGreaterThan(3);
-  expect(shares).toEqual(shares.toSorted((a, b) => a - b));
-  expect(shares.at(-1)).toBe(100);
+  expect(percentages.length).toBeGreaterThan(3);
+  expect(percentages).toEqual(percentages.toSorted((a, b) => a - b));
+  expect(percentages.at(-1)).toBe(100);
 });
 
 test.each<[string, FileFaults, string]>([
@@ -87,7 +87,7 @@ test.each<[string, FileFaults, string]>([
   ['is truncated', { piece: 1000 }, 'network'],
 ])('a file that %s (%j) fails as "%s" and leaves nothing under its name', async (_, faults, kind) => {
   setFileFaults(faults);
-  const job = download({ digest, fileName: 'big.zip', timeout: 1000 });
+  const job = createDownloader({ digest, fileName: 'big.zip', timeout: 1000 });
   const onError = vi.fn();
   job.on('error', onError);
   await expect(job.start()).rejects.toMatchObject({ kind });
@@ -97,8 +97,8 @@ test.each<[string, FileFaults, string]>([
 
 test('a refusal whose text never ends is not read to its end', async () => {
   const server = createServer((_, response) => {
-    const talk = setInterval(() => response.write('x'.repeat(1000)), 1);
-    response.writeHead(404).once('close', () => clearInterval(talk));
+    const timer = setInterval(() => response.write('x'.repeat(1000)), 1);
+    response.writeHead(404).once('close', () => clearInterval(timer));
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
@@ -111,18 +111,18 @@ test.skipIf(process.platform === 'win32')(
   'a full disk is reported as such, and the partial file is deleted',
   async () => {
     symlinkSync('/dev/full', join(folder, `${digest}.part`));
-    await expect(download({ digest }).start()).rejects.toMatchObject({ kind: 'diskFull' });
+    await expect(createDownloader({ digest }).start()).rejects.toMatchObject({ kind: 'diskFull' });
     expect(readdirSync(folder)).toEqual([]);
   },
 );
 
 test('a download that stalls again and again is resumed as long as more data arrives', async () => {
   setFileFaults({ silentAfter: 300_000 });
-  const job = download({ fileName: 'big.zip', reconnectAfter: 300, timeout: 2000 });
-  const silent = vi.fn();
-  job.on('silent', silent);
+  const job = createDownloader({ fileName: 'big.zip', reconnectAfter: 300, timeout: 2000 });
+  const onSilent = vi.fn();
+  job.on('silent', onSilent);
   expect(readFileSync((await job.start())!.filePath).equals(CONTENT)).toBe(true);
-  expect(silent).toHaveBeenCalled();
+  expect(onSilent).toHaveBeenCalled();
 });
 
 test.each<[string, FileFaults, object]>([
@@ -130,18 +130,18 @@ test.each<[string, FileFaults, object]>([
   ['fails if the server always begins anew, and breaks off', { ignoresRanges: true }, { kind: 'network' }],
 ])('a large file %s', async (_, faults, outcome) => {
   setFileFaults({ cutAfter: 1_600_000, ...faults });
-  const job = download({ fileName: 'big.zip', isLarge: true, recoveryLimit: 1000 });
+  const job = createDownloader({ fileName: 'big.zip', isLarge: true, recoveryLimit: 1000 });
   expect(await job.start().catch(error => error)).toMatchObject(outcome);
 });
 
 test('a host that accepts no connection gets as much time as one that is silent', async () => {
-  const refused = async () => {
+  const failByTimeout = async () => {
     await delay(20);
     throw new TransferError('timeout', 'nobody has answered');
   };
-  vi.spyOn(heavyWork, 'run').mockImplementation(refused);
+  vi.spyOn(heavyWork, 'run').mockImplementation(failByTimeout);
   const startTime = performance.now();
-  await expect(download({ reconnectAfter: 100, timeout: 300 }).start()).rejects.toMatchObject({
+  await expect(createDownloader({ reconnectAfter: 100, timeout: 300 }).start()).rejects.toMatchObject({
     kind: 'timeout',
   });
   expect(performance.now() - startTime).toBeGreaterThanOrEqual(300);
@@ -149,12 +149,17 @@ test('a host that accepts no connection gets as much time as one that is silent'
 
 test('a download goes on after the computer has slept, and when the network is back', async () => {
   const { now } = performance;
-  let slept = 0;
-  vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + slept);
+  let sleptMs = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + sleptMs);
   setFileFaults({ silentAfter: 1_000_000 });
-  const job = download({ fileName: 'big.zip', reconnectAfter: 300, timeout: 2000, recoveryLimit: 5000 });
+  const job = createDownloader({
+    fileName: 'big.zip',
+    reconnectAfter: 300,
+    timeout: 2000,
+    recoveryLimit: 5000,
+  });
   job.once('start', () => {
-    slept = 8 * 3_600_000;
+    sleptMs = 8 * 3_600_000;
     setFileFaults({ cutAfter: 1000 });
     network.isThere = false;
     job.once('start', () =>
@@ -169,38 +174,40 @@ test('a download goes on after the computer has slept, and when the network is b
 
 test('a silent name server is awaited for ten seconds, not for ten requests', async () => {
   const { now } = performance;
-  let waited = 0;
-  vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + waited);
+  let waitedMs = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + waitedMs);
   const runTask = vi.spyOn(heavyWork, 'run').mockImplementation(async () => {
-    waited += 10_000;
+    waitedMs += 10_000;
     throw new TransferError('offline', 'nobody knows the host');
   });
-  await expect(download({ recoveryLimit: 10_000 }).start()).rejects.toMatchObject({ kind: 'offline' });
+  await expect(createDownloader({ recoveryLimit: 10_000 }).start()).rejects.toMatchObject({
+    kind: 'offline',
+  });
   expect(runTask).toHaveBeenCalledTimes(2);
 });
 
 test('a host that refuses connections is not taken for a lost network where there is no IPv6', () => {
-  const tries = ['ENETUNREACH', 'ECONNREFUSED'].map(code => Object.assign(new Error(code), { code }));
-  const error = Object.assign(new AggregateError(tries), { code: 'ENETUNREACH' });
+  const errors = ['ENETUNREACH', 'ECONNREFUSED'].map(code => Object.assign(new Error(code), { code }));
+  const error = Object.assign(new AggregateError(errors), { code: 'ENETUNREACH' });
   expect(transferError(error).kind).toBe('network');
 });
 
 test('after a host has failed, the next download can use another one', async () => {
-  let chosen = 'http://127.0.0.1:1/big.zip';
+  let chosenUrl = 'http://127.0.0.1:1/big.zip';
   const clean = () => {
-    chosen = url;
+    chosenUrl = url;
   };
-  connectDownloads({ cdn: { query: async () => chosen, clean } });
-  await expect(download().start()).rejects.toMatchObject({ kind: 'network' });
-  expect(await download().start()).toMatchObject({ totalSize: CONTENT.length });
+  connectDownloads({ cdn: { query: async () => chosenUrl, clean } });
+  await expect(createDownloader().start()).rejects.toMatchObject({ kind: 'network' });
+  expect(await createDownloader().start()).toMatchObject({ totalSize: CONTENT.length });
 });
 
 test('with a digest, an interrupted download is resumed where it broke off', async () => {
   setFileFaults({ cutAfter: 1_000_000 });
-  await expect(download({ digest }).start()).rejects.toThrow();
+  await expect(createDownloader({ digest }).start()).rejects.toThrow();
   setFileFaults({});
-  const end = await download({ digest, fileName: 'big.zip' }).start();
-  const resumePosition = Number(/^bytes=(\d+)-$/.exec(ranges()[1]!)?.[1]);
+  const end = await createDownloader({ digest, fileName: 'big.zip' }).start();
+  const resumePosition = Number(/^bytes=(\d+)-$/.exec(requestedRanges()[1]!)?.[1]);
   expect(resumePosition).toBeGreaterThan(900_000);
   expect(end!.downloadedSize).toBe(CONTENT.length - resumePosition);
   expect(readFileSync(end!.filePath).equals(CONTENT)).toBe(true);
@@ -208,22 +215,24 @@ test('with a digest, an interrupted download is resumed where it broke off', asy
 
 test('a file is downloaded from its beginning again if the server ignores ranges', async () => {
   setFileFaults({ cutAfter: 1_000_000 });
-  await expect(download({ digest }).start()).rejects.toThrow();
+  await expect(createDownloader({ digest }).start()).rejects.toThrow();
   setFileFaults({ ignoresRanges: true });
-  const end = await download({ digest, fileName: 'big.zip' }).start();
+  const end = await createDownloader({ digest, fileName: 'big.zip' }).start();
   expect(readFileSync(end!.filePath).equals(CONTENT)).toBe(true);
 });
 
 test('a partial file with the content of another file is discarded after its digest was checked', async () => {
   writeFileSync(join(folder, `${digest}.part`), randomBytes(1_000_000));
-  await expect(download({ digest }).start()).rejects.toMatchObject({ kind: 'digest' });
-  const end = await download({ digest, fileName: 'big.zip' }).start();
+  await expect(createDownloader({ digest }).start()).rejects.toMatchObject({ kind: 'digest' });
+  const end = await createDownloader({ digest, fileName: 'big.zip' }).start();
   expect(readFileSync(end!.filePath).equals(CONTENT)).toBe(true);
 });
 
 test('a partial file that is already complete gets its name without another byte being downloaded', async () => {
   writeFileSync(join(folder, `${digest}.part`), CONTENT);
-  expect(await download({ digest, fileName: 'big.zip' }).start()).toMatchObject({ downloadedSize: 0 });
+  expect(await createDownloader({ digest, fileName: 'big.zip' }).start()).toMatchObject({
+    downloadedSize: 0,
+  });
 });
 
 test.each([
@@ -231,8 +240,8 @@ test.each([
   ['has changed', true],
 ])('a paused and resumed download is complete, even if the file on the server %s', async (_, changes) => {
   setFileFaults({ speed: 2_000_000, changes });
-  const job = download({ fileName: 'big.zip', progressThrottle: 50 });
-  const saved = job.start();
+  const job = createDownloader({ fileName: 'big.zip', progressThrottle: 50 });
+  const whenSaved = job.start();
   await new Promise<void>(resolve => {
     job.on('progress', ({ downloaded }) => {
       if (downloaded > 500_000) resolve();
@@ -241,7 +250,7 @@ test.each([
   job.pause();
   await new Promise(resolve => setTimeout(resolve, 100));
   job.resume();
-  const content = readFileSync((await saved)!.filePath);
+  const content = readFileSync((await whenSaved)!.filePath);
   expect(content.length).toBe(CONTENT.length);
   const differences = content.filter((byte, index) => byte !== CONTENT[index]).length;
   expect(differences).toBe(changes ? 1 : 0);
@@ -249,7 +258,7 @@ test.each([
 
 test('a stopped download deletes its partial file and emits only "stop"', async () => {
   setFileFaults({ speed: 1_000_000 });
-  const job = download({ fileName: 'big.zip' });
+  const job = createDownloader({ fileName: 'big.zip' });
   const events: string[] = [];
   for (const event of ['stop', 'end', 'error'] as const) job.on(event, () => events.push(event));
   job.on('start', () => job.stop());
@@ -265,15 +274,15 @@ test('the partial file is deleted when the client disconnects from the download 
     transfer.catch(() => {});
   });
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual(['x.part']));
-  (heavyWork['running']!.worker as ChildProcess).disconnect();
+  (heavyWork['runningWorker']!.worker as ChildProcess).disconnect();
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual([]));
 });
 
 test('a download fails when its process ends, and the next one starts a new process', async () => {
   setFileFaults({ speed: 1_000_000 });
-  const job = download({ digest });
+  const job = createDownloader({ digest });
   job.on('start', () => heavyWork.end());
   await expect(job.start()).rejects.toThrow('the worker has ended');
   setFileFaults({});
-  expect(await download({ digest, fileName: 'big.zip' }).start()).toBeDefined();
+  expect(await createDownloader({ digest, fileName: 'big.zip' }).start()).toBeDefined();
 });

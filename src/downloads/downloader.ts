@@ -90,7 +90,7 @@ const OFFLINE_RETRY_DELAY_MS = 1000;
 /** A lookup at a silent name server ends after this time. If one takes longer, the computer has slept meanwhile. */
 const MAX_LOOKUP_MS = 10_000;
 
-let lastNumber = 0;
+let lastPartialNumber = 0;
 
 /** The download of one file, from the host that the CDN fallback chooses. */
 export class Downloader extends Events<DownloadEvents> {
@@ -116,13 +116,13 @@ export class Downloader extends Events<DownloadEvents> {
   ) {
     super();
     const { digest } = options;
-    this.partialName = digest ? `${digest}.part` : `${process.pid}-${++lastNumber}.part`;
+    this.partialName = digest ? `${digest}.part` : `${process.pid}-${++lastPartialNumber}.part`;
   }
 
   /** The saved file, or nothing when the download was stopped or skipped. Fails like the download. */
   async start(): Promise<TransferEnd | undefined> {
     try {
-      if (await this.isSkipped()) return undefined;
+      if (await this.skipIfExisting()) return undefined;
       const end = await this.download();
       if (end) this.emit('end', end);
       return end;
@@ -165,7 +165,7 @@ export class Downloader extends Events<DownloadEvents> {
     return Boolean(this.options.digest || this.validator);
   }
 
-  private async isSkipped(): Promise<boolean> {
+  private async skipIfExisting(): Promise<boolean> {
     const { fileName, keepsExisting } = this.options;
     if (!keepsExisting || !fileName) return false;
     const file = await stat(join(this.folder, fileName)).catch(() => undefined);
@@ -207,21 +207,20 @@ export class Downloader extends Events<DownloadEvents> {
   /** Returns false if the failure is final. Otherwise settles when the rest of the file can be requested. */
   private async prepareRetry(kind: TransferFailure): Promise<boolean> {
     const { reconnectAfter, timeout = 0, recoveryLimit = 0, isLarge, retry } = this.options;
-    const quietTime = performance.now() - this.quietSince;
+    const quietMs = performance.now() - this.quietSince;
     const canResume = isLarge && this.isResumable();
     const canRepeat = retry && (kind === 'network' || kind === 'refused');
     if (kind === 'offline' || canRepeat || (kind === 'network' && (canResume || !isInNetwork()))) {
       if (this.offlineFor >= recoveryLimit) return false;
-      this.offlineFor +=
-        OFFLINE_RETRY_DELAY_MS + (kind === 'offline' ? Math.min(quietTime, MAX_LOOKUP_MS) : 0);
+      this.offlineFor += OFFLINE_RETRY_DELAY_MS + (kind === 'offline' ? Math.min(quietMs, MAX_LOOKUP_MS) : 0);
       await sleep(OFFLINE_RETRY_DELAY_MS);
       return true;
     }
     if (kind !== 'timeout' || reconnectAfter === undefined) return false;
     // For the rest of the time the computer was asleep.
-    this.silentFor += Math.min(quietTime, reconnectAfter + this.silentFor);
+    this.silentFor += Math.min(quietMs, reconnectAfter + this.silentFor);
     if (this.silentFor >= timeout) return false;
-    this.emit('silent', Math.round(quietTime));
+    this.emit('silent', Math.round(quietMs));
     return true;
   }
 

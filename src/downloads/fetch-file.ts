@@ -5,11 +5,11 @@ import { transfer } from './transfer';
 /** Fetches in the process that calls it: for small files, and for the download process itself. */
 export async function fetchFile(
   url: string,
-  file: string,
+  path: string,
   signal = new AbortController().signal,
 ): Promise<void> {
-  const folder = dirname(file);
-  const fileName = basename(file);
+  const folder = dirname(path);
+  const fileName = basename(path);
   // Always the same, so that the next fetch replaces what a killed client has left. No caller fetches one file twice at
   // the same time.
   const partialName = `${fileName}.part`;

@@ -8,16 +8,22 @@ const FALLBACK_NAME = 'download';
 /** What the server calls the file, else the last part of its address. */
 export function nameFromAnswer(disposition: string, url: string): string {
   // The quotes after "UTF-8" may have the name's language between them.
-  const [, encoded] = /\bfilename\*\s*=\s*(?:UTF-8'[^']*')?([^;]+)/i.exec(disposition) ?? [];
-  const [, quoted, plain] = /\bfilename\s*=\s*(?:"([^"]*)"|([^;]+))/i.exec(disposition) ?? [];
+  const [, encodedName] = /\bfilename\*\s*=\s*(?:UTF-8'[^']*')?([^;]+)/i.exec(disposition) ?? [];
+  const [, quotedName, plainName] = /\bfilename\s*=\s*(?:"([^"]*)"|([^;]+))/i.exec(disposition) ?? [];
   const lastSegment = new URL(url).pathname.split('/').at(-1);
-  const headerName = toUnicode(quoted ?? plain?.trim());
-  const names = [decode(encoded?.trim()), decode(headerName), headerName, decode(lastSegment), lastSegment];
+  const headerName = toUnicode(quotedName ?? plainName?.trim());
+  const names = [
+    decode(encodedName?.trim()),
+    decode(headerName),
+    headerName,
+    decode(lastSegment),
+    lastSegment,
+  ];
   return names.find(isPlainName) ?? FALLBACK_NAME;
 }
 
 /** The name itself, or with the first number that makes it a new one: "notes (1).pdf". */
-export async function freeName(folder: string, name: string): Promise<string> {
+export async function findFreeName(folder: string, name: string): Promise<string> {
   const { dir, name: stem, ext } = parse(name);
   for (let number = 0; ; number++) {
     const candidate = number === 0 ? name : join(dir, `${stem} (${number})${ext}`);

@@ -26,7 +26,7 @@ beforeAll(() => {
   vi.spyOn(dns, 'lookup').mockImplementation(((
     _host: string,
     _options: object,
-    callback: (error: null, found: object[]) => void,
+    callback: (error: null, addresses: object[]) => void,
   ) => callback(null, [{ address: '127.0.0.1', family: 4 }])) as never);
 });
 afterAll(() => {
@@ -49,8 +49,12 @@ test('a download follows redirects to another host and back, without its cookies
   redirects = [urlOn('cache.test'), urlOn('far.test'), urlOn('far.test')];
   const { body } = await request({ headers: { Cookie: 'a=1', Authorization: 'secret', 'x-own': '1' } });
   expect(String((await body!.toArray())[0])).toBe('there');
-  const sent = requests.map(({ headers }) => [headers.cookie, headers.authorization, headers['x-own']]);
-  expect(sent).toEqual([['a=1', 'secret', '1'], ...Array(3).fill([undefined, undefined, '1'])]);
+  const sentHeaders = requests.map(({ headers }) => [
+    headers.cookie,
+    headers.authorization,
+    headers['x-own'],
+  ]);
+  expect(sentHeaders).toEqual([['a=1', 'secret', '1'], ...Array(3).fill([undefined, undefined, '1'])]);
 });
 
 test('a download arrives although the host that redirects it has not escaped its Chinese name', async () => {

@@ -19,7 +19,7 @@ export interface FileResponse {
 }
 
 const DEFAULT_SILENCE_MS = 30_000;
-const LONGEST_REFUSAL = 2000;
+const MAX_REFUSAL_LENGTH = 2000;
 const CONTENT_RANGE = /^bytes (?:(\d+)-\d+|\*)\/(\d+|\*)$/;
 
 /** Some servers pack their answers although they are asked not to. */
@@ -30,7 +30,7 @@ const UNPACKERS: Readonly<Record<string, () => NodeJS.ReadWriteStream & Readable
   br: createBrotliDecompress,
 };
 
-const MOST_REDIRECTS = 10;
+const MAX_REDIRECTS = 10;
 /** These headers are for the first host only. */
 const SECRET_HEADERS = /^(cookie|authorization)$/i;
 
@@ -45,21 +45,21 @@ export async function requestFile(
   signal: AbortSignal,
 ): Promise<FileResponse> {
   const { statusCode, headers, body } = await send(request, existingBytes, signal);
-  const header = (name: string) => [headers[name]].flat()[0] ?? '';
+  const headerOf = (name: string) => [headers[name]].flat()[0] ?? '';
   const fileInfo = {
-    disposition: header('content-disposition'),
+    disposition: headerOf('content-disposition'),
     // A weak ETag doesn't promise the same bytes.
-    validator: [header('etag'), header('last-modified')].find(text => text && !text.startsWith('W/')),
+    validator: [headerOf('etag'), headerOf('last-modified')].find(text => text && !text.startsWith('W/')),
   };
-  const unpack = UNPACKERS[header('content-encoding').toLowerCase()];
-  if (statusCode === 200 && unpack) {
+  const createUnpacker = UNPACKERS[headerOf('content-encoding').toLowerCase()];
+  if (statusCode === 200 && createUnpacker) {
     // The sizes in the headers are those of the packed file, so they can't be used.
-    const unpacked = pipeline(body, unpack(), () => {}) as Readable;
-    return { disposition: fileInfo.disposition, start: 0, total: 0, body: unpacked };
+    const unpackedBody = pipeline(body, createUnpacker(), () => {}) as Readable;
+    return { disposition: fileInfo.disposition, start: 0, total: 0, body: unpackedBody };
   }
-  if (statusCode === 200) return { ...fileInfo, start: 0, total: Number(header('content-length')), body };
-  const [, start = -1, total = 0] = CONTENT_RANGE.exec(header('content-range')) ?? [];
-  if (statusCode === 206 && Number(start) === existingBytes && !unpack) {
+  if (statusCode === 200) return { ...fileInfo, start: 0, total: Number(headerOf('content-length')), body };
+  const [, start = -1, total = 0] = CONTENT_RANGE.exec(headerOf('content-range')) ?? [];
+  if (statusCode === 206 && Number(start) === existingBytes && !createUnpacker) {
     return { ...fileInfo, start: existingBytes, total: Number(total) || 0, body };
   }
   if (existingBytes === 0) throw await readRefusal(statusCode, body);
@@ -77,26 +77,26 @@ async function send(
   signal: AbortSignal,
 ): Promise<Dispatcher.ResponseData> {
   const { silenceLimit, validator } = request;
-  const limit = silenceLimit || DEFAULT_SILENCE_MS;
-  const range = { range: `bytes=${existingBytes}-`, ...(validator && { 'if-range': validator }) };
+  const silenceLimitMs = silenceLimit || DEFAULT_SILENCE_MS;
+  const rangeHeaders = { range: `bytes=${existingBytes}-`, ...(validator && { 'if-range': validator }) };
   let headers: Record<string, string> = {
     ...request.headers,
     'accept-encoding': 'identity',
-    ...(existingBytes > 0 && range),
+    ...(existingBytes > 0 && rangeHeaders),
   };
   let url = new URL(request.url);
-  for (let redirects = 0; ; redirects += 1) {
+  for (let redirectCount = 0; ; redirectCount += 1) {
     if (request.onlyHttps && url.protocol !== 'https:')
       throw new TransferError('refused', 'the file does not come over https');
     const response = await httpRequest(url, {
       dispatcher,
       headers,
-      headersTimeout: limit,
-      bodyTimeout: limit,
+      headersTimeout: silenceLimitMs,
+      bodyTimeout: silenceLimitMs,
       signal,
     });
     const redirectUrl = redirectOf(response.statusCode, [response.headers.location].flat()[0], url);
-    if (!redirectUrl || redirects === MOST_REDIRECTS) return response;
+    if (!redirectUrl || redirectCount === MAX_REDIRECTS) return response;
     // Not awaited: the body of a redirect may never end.
     response.body.dump();
     // Pages can read what is downloaded for them. A redirect must not give them access to programs on this computer or
@@ -114,10 +114,10 @@ async function readRefusal(status: number, body: Dispatcher.ResponseData['body']
   try {
     for await (const piece of body.setEncoding('utf8')) {
       text += piece;
-      if (text.length > LONGEST_REFUSAL) break;
+      if (text.length > MAX_REFUSAL_LENGTH) break;
     }
   } catch {
     // What has come until then is enough.
   }
-  return new TransferError('refused', `Response status was ${status}`, text.slice(0, LONGEST_REFUSAL));
+  return new TransferError('refused', `Response status was ${status}`, text.slice(0, MAX_REFUSAL_LENGTH));
 }

@@ -5,20 +5,20 @@ import { localData } from '../base/store/local-data';
 import { LocalDataKey } from '../vocabulary';
 import { chooseInstallerPath, storedInstaller } from './installer-place';
 
-const downloads = fakeShell.application.getPath('downloads');
+const downloadsFolder = fakeShell.application.getPath('downloads');
 
 test('storedInstaller ignores every stored path that the client has not chosen for an installer', () => {
-  const chosen = chooseInstallerPath();
-  expect(storedInstaller()).toBe(chosen);
-  const others = [
+  const chosenPath = chooseInstallerPath();
+  expect(storedInstaller()).toBe(chosenPath);
+  const foreignPaths = [
     '/bin/sh',
-    join(downloads, 'tool.exe'),
-    `${downloads}/../elsewhere/Update.exe`,
+    join(downloadsFolder, 'tool.exe'),
+    `${downloadsFolder}/../elsewhere/Update.exe`,
     '',
     5,
     null,
   ];
-  for (const path of others) {
+  for (const path of foreignPaths) {
     localData.set(LocalDataKey.INSTALLER, path);
     expect(storedInstaller()).toBeUndefined();
   }

@@ -13,12 +13,12 @@ import { Service } from '../../service/server';
 import { waitForLine } from '../../test/support/wait-for-line';
 import { bundle } from './testing';
 
-// Loads nothing. By this, `vitest related` finds this file, which only starts that program.
+// Loads nothing, but tells `vitest related` that this test depends on the program, which runs in its own process.
 import.meta.glob('../../test/support/busy-packages.ts');
 
 const ROUNDS = Number(process.env.KILL_ROUNDS ?? 6);
-const FILES = 60;
-const SIZE = 20_000;
+const FILE_COUNT = 60;
+const FILE_SIZE = 20_000;
 
 const service = new Service([peer]);
 const root = mkdtempSync(join(tmpdir(), 'velmora-kill-packages-'));
@@ -39,34 +39,38 @@ afterAll(async () => {
 test('a killed client leaves whole packages and zips, or none', {
   timeout: (20_000 + ROUNDS * 5000) * PATIENCE,
 }, async () => {
-  const names = Array.from({ length: FILES }, (_, index) => [`${index % 7}/${index}.bin`, randomBytes(SIZE)]);
-  const { path, digest } = addPackageFile('big.zip', await zipOf(Object.fromEntries(names)));
+  const entries = Array.from({ length: FILE_COUNT }, (_, index) => [
+    `${index % 7}/${index}.bin`,
+    randomBytes(FILE_SIZE),
+  ]);
+  const { path, digest } = addPackageFile('big.zip', await zipOf(Object.fromEntries(entries)));
   setFaults({ 'big.zip': { speed: 10_000_000 } });
-  let wholePackages = 0;
+  let wholePackageCount = 0;
   for (let round = 0; round < ROUNDS; round++) {
     const client = spawn(process.execPath, [join(root, 'busy.mjs'), service.origin + path, digest, folder], {
       env: { ...process.env, VELMORA_APP_ROOT: root },
       stdio: ['ignore', 'pipe', 'inherit'],
     });
-    const ended = once(client, 'exit');
+    const whenEnded = once(client, 'exit');
     const isLast = round === ROUNDS - 1;
     await waitForLine(client.stdout, isLast ? 'whole' : 'ready');
     if (!isLast) await sleep(Math.random() * 700);
     client.kill('SIGKILL');
-    expect((await ended)[1]).toBe('SIGKILL');
+    expect((await whenEnded)[1]).toBe('SIGKILL');
 
-    const target = join(folder, 'package');
-    if (existsSync(target)) {
-      wholePackages += 1;
-      const files = readdirSync(target, { recursive: true, withFileTypes: true }).filter(entry =>
+    const packageFolder = join(folder, 'package');
+    if (existsSync(packageFolder)) {
+      wholePackageCount += 1;
+      const files = readdirSync(packageFolder, { recursive: true, withFileTypes: true }).filter(entry =>
         entry.isFile(),
       );
-      expect(files).toHaveLength(FILES);
+      expect(files).toHaveLength(FILE_COUNT);
       for (const { parentPath, name } of files)
-        expect(readFileSync(join(parentPath, name))).toHaveLength(SIZE);
+        expect(readFileSync(join(parentPath, name))).toHaveLength(FILE_SIZE);
     }
-    const zip = join(folder, `${digest}.zip`);
-    if (existsSync(zip)) expect(createHash('md5').update(readFileSync(zip)).digest('hex')).toBe(digest);
+    const zipPath = join(folder, `${digest}.zip`);
+    if (existsSync(zipPath))
+      expect(createHash('md5').update(readFileSync(zipPath)).digest('hex')).toBe(digest);
   }
-  expect(wholePackages).toBeGreaterThan(0);
+  expect(wholePackageCount).toBeGreaterThan(0);
 });

@@ -15,7 +15,7 @@ const UNFINISHED_SUFFIXES = ['.unpacking', '.gone'];
 /** Packages lie in the folder of their lesson, those of a question one deeper. */
 const SEARCH_DEPTH = 3;
 
-export interface Leftovers {
+export interface ClearRequest {
   /** Holds zips and partial files. */
   zipsFolder: string;
   /** Holds a folder for each lesson, named by its number, and others, which stay. */
@@ -31,31 +31,31 @@ export interface Leftovers {
 }
 
 /** Deletes old packages, the oldest first. */
-export async function clearLeftovers(leftovers: Leftovers): Promise<void> {
-  const { zipsFolder, lessonsFolder, usedPaths, expiredDays, keptDays } = leftovers;
+export async function clearLeftovers(request: ClearRequest): Promise<void> {
+  const { zipsFolder, lessonsFolder, usedPaths, expiredDays, keptDays } = request;
   await clearUnfinished(lessonsFolder, SEARCH_DEPTH);
-  const zips = await listPaths(zipsFolder, 'file', true);
-  const candidates = [...zips, ...(await unusedLessons(lessonsFolder, usedPaths))];
+  const zipPaths = await listPaths(zipsFolder, 'file', true);
+  const candidates = [...zipPaths, ...(await findUnusedLessons(lessonsFolder, usedPaths))];
   const ages = new Map<string, number>();
-  for (const path of candidates) if (!usedPaths.includes(path)) ages.set(path, await ageOf(path));
+  for (const path of candidates) if (!usedPaths.includes(path)) ages.set(path, await ageInDays(path));
   for (const [path] of [...ages].sort(([, a], [, b]) => b - a)) {
     // Read again, because the student may have opened the lesson meanwhile.
-    const age = await ageOf(path);
+    const age = await ageInDays(path);
     const isOld =
       age > expiredDays ||
-      (age > keptDays && (await freeMegabytes(dirname(path))) <= leftovers.neededMegabytes);
+      (age > keptDays && (await freeMegabytes(dirname(path))) <= request.neededMegabytes);
     // What another program has locked stays until the next time.
     if (isOld) await removeFolder(path).catch(() => {});
   }
 }
 
 /** Whole lessons, and the packages of those that have one in use. */
-async function unusedLessons(lessonsFolder: string, usedPaths: readonly string[]): Promise<string[]> {
+async function findUnusedLessons(lessonsFolder: string, usedPaths: readonly string[]): Promise<string[]> {
   const unusedPaths: string[] = [];
-  for (const lesson of await listPaths(lessonsFolder, 'folder')) {
-    if (!/^\d+$/.test(basename(lesson)) || usedPaths.includes(lesson)) continue;
-    const isPartlyUsed = usedPaths.some(path => path.startsWith(lesson + sep));
-    unusedPaths.push(...(isPartlyUsed ? await listPaths(lesson, 'folder') : [lesson]));
+  for (const lessonFolder of await listPaths(lessonsFolder, 'folder')) {
+    if (!/^\d+$/.test(basename(lessonFolder)) || usedPaths.includes(lessonFolder)) continue;
+    const isPartlyUsed = usedPaths.some(path => path.startsWith(lessonFolder + sep));
+    unusedPaths.push(...(isPartlyUsed ? await listPaths(lessonFolder, 'folder') : [lessonFolder]));
   }
   return unusedPaths;
 }
@@ -64,7 +64,7 @@ async function clearUnfinished(folder: string, depth: number): Promise<void> {
   for (const path of await listPaths(folder, 'folder')) {
     if (!UNFINISHED_SUFFIXES.some(suffix => path.endsWith(suffix))) {
       if (depth > 1) await clearUnfinished(path, depth - 1);
-    } else if ((await ageOf(path)) > UNFINISHED_DAYS) {
+    } else if ((await ageInDays(path)) > UNFINISHED_DAYS) {
       await rm(path, { recursive: true, force: true }).catch(() => {});
     }
   }
@@ -79,7 +79,7 @@ async function listPaths(folder: string, kind: 'file' | 'folder', recursive = fa
 }
 
 /** Days since the last change; 0 if the file or folder has gone. */
-async function ageOf(path: string): Promise<number> {
+async function ageInDays(path: string): Promise<number> {
   const stats = await stat(path).catch(() => undefined);
   return stats ? (Date.now() - stats.mtimeMs) / DAY_MS : 0;
 }

@@ -41,7 +41,7 @@ export async function downloadList({ list, config, callback }: ListDownload): Pr
     callback('onProgress', { ...progress, percent: (endedEntries.length / entries.length) * 100 || 1 }),
   );
 
-  const jobFor = ({ url, targetPath, fileName }: ListEntry): Job<TransferResult, string> => {
+  const createJob = ({ url, targetPath, fileName }: ListEntry): Job<TransferResult, string> => {
     let runningDownload: Downloader | undefined;
     const options = {
       directory: targetPath,
@@ -66,7 +66,7 @@ export async function downloadList({ list, config, callback }: ListDownload): Pr
       stop: () => runningDownload?.stop(),
     };
   };
-  const batch = new Batch(entries, jobFor, (outcome, entry) => {
+  const batch = new Batch(entries, createJob, (outcome, entry) => {
     const downloadState = 'result' in outcome ? outcome.result : (`error : ${outcome.failure}` as const);
     endedEntries.push({ ...entry, downloadState });
   });

@@ -18,15 +18,15 @@ export interface ModulePackage {
   hash: string;
 }
 
-const DOWNLOAD_TRIES = { attempts: 4 };
-const FILE_TRIES = { attempts: 3 };
+const DOWNLOAD_RETRY = { attempts: 4 };
+const FILE_RETRY = { attempts: 3 };
 /** Beside the version folders; whatever an interrupted run has left in it is dropped. */
-const STAGING = '.unpacking';
+const STAGING_NAME = '.unpacking';
 
 /** Installs the packages one after the other. Fails with the first one that can't be downloaded or unpacked. */
 export async function installModules(packages: readonly ModulePackage[], signal: AbortSignal): Promise<void> {
   for (const modulePackage of packages)
-    await retry(() => installModule(modulePackage, signal), DOWNLOAD_TRIES);
+    await retry(() => installModule(modulePackage, signal), DOWNLOAD_RETRY);
   console.log('子进程执行完毕', 0);
 }
 
@@ -35,18 +35,20 @@ async function installModule(
   signal: AbortSignal,
 ): Promise<void> {
   signal.throwIfAborted();
-  const archive = join(dest, `${filename}.tar`);
-  const module = join(dest, filename);
-  const staging = join(module, STAGING);
-  await fetchFile(tarURL, archive, signal);
+  const archivePath = join(dest, `${filename}.tar`);
+  const moduleFolder = join(dest, filename);
+  const stagingFolder = join(moduleFolder, STAGING_NAME);
+  await fetchFile(tarURL, archivePath, signal);
   try {
-    await retry(() => _uncompress(archive, staging), FILE_TRIES);
-    await retry(() => _rename(join(staging, filename), join(module, hash)), FILE_TRIES).catch(() => {
-      // Only logged: the archive has no folder of the module's name, and downloading it again wouldn't change that.
-      console.log('重命名失败');
-    });
+    await retry(() => _uncompress(archivePath, stagingFolder), FILE_RETRY);
+    await retry(() => _rename(join(stagingFolder, filename), join(moduleFolder, hash)), FILE_RETRY).catch(
+      () => {
+        // Only logged: the archive has no folder of the module's name, and downloading it again wouldn't change that.
+        console.log('重命名失败');
+      },
+    );
   } finally {
-    await rm(staging, { recursive: true, force: true });
+    await rm(stagingFolder, { recursive: true, force: true });
   }
 }
 

@@ -11,28 +11,28 @@ import { heavyWork } from './heavy-work';
 const packageQueue = new KeyedQueue();
 
 /** Does work on a zip and its contents. Other callers that need the same zip wait, and then find it there. */
-export const withPackage = <T>(zip: string, work: () => Promise<T>): Promise<T> =>
-  packageQueue.run(zip, work);
+export const withPackage = <T>(zipPath: string, work: () => Promise<T>): Promise<T> =>
+  packageQueue.run(zipPath, work);
 
 /**
  * Unpacks a zip. The package's folder appears only when it is complete, so that nobody finds half a package, not even
  * after a crash. A folder that is shared keeps what other packages have put there.
  */
 export function unpackPackage(
-  zip: string,
+  zipPath: string,
   folder: string,
   { isShared = false }: { isShared?: boolean } = {},
 ): Promise<void> {
-  const target = folder.replace(/[\\/]+$/, '');
-  const temporaryFolder = `${target}.unpacking`;
-  return packageQueue.run(target, async () => {
+  const targetFolder = folder.replace(/[\\/]+$/, '');
+  const temporaryFolder = `${targetFolder}.unpacking`;
+  return packageQueue.run(targetFolder, async () => {
     await rm(temporaryFolder, { recursive: true, force: true });
     try {
       await mkdir(temporaryFolder, { recursive: true });
-      await heavyWork.run('unpack', { archive: zip, folder: temporaryFolder });
-      await mkdir(dirname(target), { recursive: true });
-      if (isShared) await mergeFolder(temporaryFolder, target);
-      else await heavyWork.run('replace', { from: temporaryFolder, to: target });
+      await heavyWork.run('unpack', { archive: zipPath, folder: temporaryFolder });
+      await mkdir(dirname(targetFolder), { recursive: true });
+      if (isShared) await mergeFolder(temporaryFolder, targetFolder);
+      else await heavyWork.run('replace', { from: temporaryFolder, to: targetFolder });
     } finally {
       await rm(temporaryFolder, { recursive: true, force: true });
     }

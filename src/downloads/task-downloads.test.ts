@@ -8,8 +8,8 @@ import { heavyWork } from './heavy-work';
 import { TaskDownloadManager } from './task-downloads';
 
 vi.mock('./heavy-work', async () => {
-  const { createTestProcess: sourceProcess } = await import('./testing');
-  return { heavyWork: sourceProcess() };
+  const { createTestProcess } = await import('./testing');
+  return { heavyWork: createTestProcess() };
 });
 
 const service = new Service([peer]);
@@ -36,16 +36,19 @@ test('an address has one download at a time, which can be paused, resumed and st
   const events: string[] = [];
   const note = (event: string) => () => void events.push(event);
   const callbacks = { onPause: note('pause'), onResume: note('resume'), onEnd: note('end') };
-  const [first, second] = await Promise.all([start(callbacks), start()]);
-  expect([first!.message, second!.message]).toEqual(['Download task started', 'Task is already downloading']);
+  const [firstAnswer, secondAnswer] = await Promise.all([start(callbacks), start()]);
+  expect([firstAnswer!.message, secondAnswer!.message]).toEqual([
+    'Download task started',
+    'Task is already downloading',
+  ]);
   single.pauseDownload(url);
   expect(await start()).toMatchObject({
     result: false,
     message: 'Task is paused',
-    download: first!.download,
+    download: firstAnswer!.download,
   });
   single.resumeDownload(url);
-  await first!.download!.ended;
+  await firstAnswer!.download!.ended;
   expect([events, stateOf(), readdirSync(join(folder, 'app'))]).toEqual([
     ['pause', 'resume', 'end'],
     'completed',
@@ -85,9 +88,9 @@ test('stopping a list answers for each address, and a start without an address o
 });
 
 test('a list of downloads reports its progress as a whole, also if all files are there already', async () => {
-  const small = service.origin + addPackageFile('readme.txt', Buffer.alloc(1000, 'x')).path;
+  const smallUrl = service.origin + addPackageFile('readme.txt', Buffer.alloc(1000, 'x')).path;
   const dest = mkdtempSync(join(folder, 'list-'));
-  const tasks = [url, small].map(address => ({
+  const tasks = [url, smallUrl].map(address => ({
     url: address,
     dest,
     options: { fileName: basename(address), keepsExisting: true },
@@ -95,7 +98,7 @@ test('a list of downloads reports its progress as a whole, also if all files are
   for (let round = 0; round < 2; round++) {
     const progress: object[] = [];
     await batch.batchDownload(tasks, all => progress.push(all));
-    await Promise.all([url, small].map(address => single.checkTaskStatus(address).download!.ended));
+    await Promise.all([url, smallUrl].map(address => single.checkTaskStatus(address).download!.ended));
     expect(progress.at(-1)).toEqual({ totalSize: 1_001_000, downloadedSize: 1_001_000, progress: 100 });
   }
 });

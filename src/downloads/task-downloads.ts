@@ -50,7 +50,7 @@ export class CoreDownloader {
 
   constructor(readonly params: TaskDownloadRequest) {
     const { url, dest, options, callbacks = {} } = params;
-    const notice = (message: string) => ({ url, message });
+    const createNotice = (message: string) => ({ url, message });
     this.job = new Downloader(url, dest, options);
     this.job.on('start', stats => callbacks.onStart?.(stats));
     this.job.on('progress', stats => callbacks.onProgress?.(stats));
@@ -59,11 +59,11 @@ export class CoreDownloader {
       this.state = 'skip';
       callbacks.onSkip?.(stats);
     });
-    this.job.on('pause', () => callbacks.onPause?.(notice('Download paused')));
-    this.job.on('resume', () => callbacks.onResume?.(notice('Download resumed')));
+    this.job.on('pause', () => callbacks.onPause?.(createNotice('Download paused')));
+    this.job.on('resume', () => callbacks.onResume?.(createNotice('Download resumed')));
     this.job.on('timeout', () => {
       this.state = 'timeout';
-      callbacks.onTimeOut?.(notice('Download timed out'));
+      callbacks.onTimeOut?.(createNotice('Download timed out'));
     });
     this.job.on('error', error => {
       if (this.state === 'timeout') return;
@@ -114,9 +114,11 @@ export class SingleTaskDownloader {
     const { url, dest } = request;
     if (!url) throw new Error('Download URL is required');
     if (!dest) throw new Error('Download destination is required');
-    const earlier = this.downloads.get(url);
-    if (earlier?.state === 'downloading') return { result: false, message: 'Task is already downloading' };
-    if (earlier?.state === 'paused') return { result: false, message: 'Task is paused', download: earlier };
+    const earlierDownload = this.downloads.get(url);
+    if (earlierDownload?.state === 'downloading')
+      return { result: false, message: 'Task is already downloading' };
+    if (earlierDownload?.state === 'paused')
+      return { result: false, message: 'Task is paused', download: earlierDownload };
     const download = new CoreDownloader(request);
     this.downloads.set(url, download);
     download.start();

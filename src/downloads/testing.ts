@@ -8,7 +8,7 @@ import { afterAll } from 'vitest';
 import { TaskWorker } from '../base/tools/task-worker';
 import type { HeavyTasks } from './child';
 
-// Loads nothing. By this, `vitest related` finds the tests that only start this program.
+// Loads nothing, but tells `vitest related` that the tests depend on this program, which runs in its own process.
 import.meta.glob('./child.ts');
 
 /** Bundles a program as for the client, because threads can't run its TypeScript source. */
@@ -28,9 +28,9 @@ export function bundle(source: string, outfile: string): string {
 }
 
 export function createTestProcess(): TaskWorker<HeavyTasks> {
-  const program = bundle('src/downloads/child.ts', join(tmpdir(), `downloads-${process.pid}.mjs`));
-  afterAll(() => rmSync(program));
+  const programPath = bundle('src/downloads/child.ts', join(tmpdir(), `downloads-${process.pid}.mjs`));
+  afterAll(() => rmSync(programPath));
   // Its log would stand between the results of tests that have passed. Errors still appear.
   const options: ForkOptions = { execArgv: [], stdio: ['ignore', 'ignore', 'inherit', 'ipc'] };
-  return new TaskWorker<HeavyTasks>(() => fork(program, options));
+  return new TaskWorker<HeavyTasks>(() => fork(programPath, options));
 }

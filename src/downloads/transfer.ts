@@ -9,7 +9,7 @@ import { pipeline } from 'node:stream/promises';
 import type { TaskContext } from '../base/tools/remote-tasks';
 import { rename, rm } from '../shell/tools/held-files';
 import type { GrowingDigest } from './digest';
-import { freeName, nameFromAnswer } from './file-names';
+import { findFreeName, nameFromAnswer } from './file-names';
 import { type FileResponse, requestFile } from './file-response';
 import {
   type TransferEnd,
@@ -22,7 +22,7 @@ import {
 
 export interface TransferContext extends TaskContext<TransferReport> {
   /** Needed for files with a digest only. */
-  digestOf?(path: string): GrowingDigest;
+  createDigest?(path: string): GrowingDigest;
 }
 
 /** Bytes that are written in one go. */
@@ -31,7 +31,7 @@ const PROGRESS_INTERVAL_MS = 500;
 
 export async function transfer(request: TransferRequest, context: TransferContext): Promise<TransferEnd> {
   const partialPath = join(request.folder, request.partialName);
-  const digest = request.digest ? context.digestOf?.(partialPath) : undefined;
+  const digest = request.digest ? context.createDigest?.(partialPath) : undefined;
   try {
     await mkdir(request.folder, { recursive: true });
     // Without a digest or a validator there is no way to tell whether the part on the disk is from the same file.
@@ -40,7 +40,7 @@ export async function transfer(request: TransferRequest, context: TransferContex
     const size = await receive(response, partialPath, request, context, digest);
     if (digest) await checkDigest(await digest.end(size), request.digest!, partialPath);
     const requestedName = request.fileName || nameFromAnswer(response.disposition, request.url);
-    const fileName = request.override ? requestedName : await freeName(request.folder, requestedName);
+    const fileName = request.override ? requestedName : await findFreeName(request.folder, requestedName);
     const filePath = join(request.folder, fileName);
     await mkdir(dirname(filePath), { recursive: true });
     await rename(partialPath, filePath);
@@ -64,7 +64,7 @@ async function receive(
   digest?: GrowingDigest,
 ): Promise<number> {
   const meter = new ProgressMeter(start, total, request.progressInterval ?? PROGRESS_INTERVAL_MS);
-  report({ started: { ...meter.stats(start), validator } });
+  report({ started: { ...meter.takeStats(start), validator } });
   if (!body) return start;
   const file = createWriteStream(partialPath, {
     flags: start > 0 ? 'r+' : 'w',
@@ -81,7 +81,7 @@ async function receive(
         yield piece;
         receivedBytes += piece.length;
         digest?.followTo(start + file.bytesWritten);
-        if (meter.isDue()) report({ progress: meter.stats(receivedBytes) });
+        if (meter.isDue()) report({ progress: meter.takeStats(receivedBytes) });
       }
     } catch (error) {
       // What has come until now is still written.
@@ -93,15 +93,15 @@ async function receive(
   if (total > 0 && size !== total) {
     throw new TransferError('network', `${size} of ${total} bytes have come`);
   }
-  report({ progress: meter.stats(size) });
+  report({ progress: meter.takeStats(size) });
   return size;
 }
 
-async function checkDigest(actual: string, expected: string, partialPath: string): Promise<void> {
-  if (actual === expected) return;
+async function checkDigest(actualDigest: string, expectedDigest: string, partialPath: string): Promise<void> {
+  if (actualDigest === expectedDigest) return;
   // No part of the file can be used. The next transfer has to start from the beginning.
   await rm(partialPath, { force: true });
-  throw new TransferError('digest', `the file's digest is ${actual}`, actual);
+  throw new TransferError('digest', `the file's digest is ${actualDigest}`, actualDigest);
 }
 
 const sizeOf = async (path: string): Promise<number> => (await stat(path).catch(() => undefined))?.size ?? 0;
@@ -113,14 +113,14 @@ class ProgressMeter {
   constructor(
     private reportedBytes: number,
     private readonly total: number,
-    private readonly interval: number,
+    private readonly intervalMs: number,
   ) {}
 
   isDue(): boolean {
-    return performance.now() - this.lastReportTime >= this.interval;
+    return performance.now() - this.lastReportTime >= this.intervalMs;
   }
 
-  stats(downloaded: number): TransferStats {
+  takeStats(downloaded: number): TransferStats {
     const now = performance.now();
     const speed = Math.round(
       ((downloaded - this.reportedBytes) * 1000) / Math.max(1, now - this.lastReportTime),
