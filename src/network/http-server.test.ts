@@ -49,15 +49,15 @@ function get(path: string, headers = {}) {
   });
 }
 
-const FILE = '/Cocos/%E8%AF%BE%20%E4%BB%B6.css?v=3';
+const FILE_PATH = '/Cocos/%E8%AF%BE%20%E4%BB%B6.css?v=3';
 
 test('the server uses another port if its own is taken, and serves files whole and in parts', async () => {
-  const whole = await get(FILE);
+  const whole = await get(FILE_PATH);
   expect(whole).toMatchObject({ status: 200, body: '0123456789' });
   expect(whole.headers).toMatchObject({ 'content-type': 'text/css', 'access-control-allow-origin': '*' });
-  const part = await get(FILE, { range: 'bytes=3-5' });
+  const part = await get(FILE_PATH, { range: 'bytes=3-5' });
   expect(part).toMatchObject({ status: 206, body: '345', headers: { 'content-range': 'bytes 3-5/10' } });
-  expect(await get(FILE, { range: 'bytes=10-' })).toMatchObject({ status: 416 });
+  expect(await get(FILE_PATH, { range: 'bytes=10-' })).toMatchObject({ status: 416 });
 });
 
 test.each([
@@ -67,7 +67,7 @@ test.each([
   ['/Cocos'],
   ['/other.json'],
   ['/Cocos/../other.json'],
-  [FILE, { host: 'rebound.example:8889' }],
+  [FILE_PATH, { host: 'rebound.example:8889' }],
 ])('%s is not found %j', async (path, headers?: object) => {
   expect(await get(path, headers)).toMatchObject({ status: 404, body: '' });
 });
@@ -76,9 +76,9 @@ test('the server keeps its port when it restarts', async () => {
   const port = server.getDefaultPort();
   server.serverRestart();
   server.serverRestart();
-  await expect(get(FILE)).rejects.toThrow();
+  await expect(get(FILE_PATH)).rejects.toThrow();
   await vi.waitUntil(() =>
-    get(FILE).then(
+    get(FILE_PATH).then(
       () => true,
       () => false,
     ),

@@ -96,10 +96,10 @@ export class LocalHttpServer {
 async function serveFile(root: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const url = request.url ?? '/';
   for (const [name, value] of Object.entries(coursewareHeaders(url))) response.setHeader(name, value);
-  const file = LOOPBACK_HOST.test(request.headers.host ?? '') && findFile(root, url.split('?', 1)[0]!);
-  if (!file || !SERVED_FOLDERS.some(folder => isWithin(join(root, folder), file)))
+  const filePath = LOOPBACK_HOST.test(request.headers.host ?? '') && findFile(root, url.split('?', 1)[0]!);
+  if (!filePath || !SERVED_FOLDERS.some(folder => isWithin(join(root, folder), filePath)))
     return void response.writeHead(404).end();
-  const { size } = await stat(file);
+  const { size } = await stat(filePath);
   const range = readRange(request.headers.range, size);
   if (range === 'none') return void response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end();
   const { start, end } = range === 'all' ? { start: 0, end: size - 1 } : range;
@@ -108,7 +108,7 @@ async function serveFile(root: string, request: IncomingMessage, response: Serve
   else response.writeHead(206, { 'Content-Range': `bytes ${start}-${end}/${size}` });
   if (request.method === 'HEAD' || size === 0) return void response.end();
   // Players drop a connection whenever they seek.
-  await pipeline(createReadStream(file, { start, end }), response).catch(() => response.destroy());
+  await pipeline(createReadStream(filePath, { start, end }), response).catch(() => response.destroy());
 }
 
 export const HttpServer = new LocalHttpServer(APP_USER_LOCAL_TEMP_PATH);

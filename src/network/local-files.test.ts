@@ -40,10 +40,10 @@ test.each([
   // The literal name comes first.
   ['a%20b', 'a%20b'],
   ['in/a', 'in/a'],
-])('%s is found', (name, file) => {
+])('%s is found', (name, relativePath) => {
   // Wine makes no links.
   if (name === 'in/a' && !existsSync(join(root, 'in'))) return;
-  expect(findFile(root, name)).toBe(join(root, file));
+  expect(findFile(root, name)).toBe(join(root, relativePath));
 });
 
 test.each([

@@ -26,12 +26,12 @@ export function splitAtToken(
 
 /** Headers of downloaded courseware; the second name is spelled as its pages have always seen it. */
 export function coursewareHeaders(url: string): Record<string, string> {
-  const type = url.includes('.svg') ? 'image/svg+xml' : url.includes('.css') ? 'text/css' : '';
+  const contentType = url.includes('.svg') ? 'image/svg+xml' : url.includes('.css') ? 'text/css' : '';
   return {
     'Access-Control-Allow-Origin': '*',
     'Access-Control-Allow-Credential': 'true',
     'Access-Control-Allow-Methods': 'GET,POST,PUT,DELETE,OPTIONS',
-    ...(type && { 'Content-Type': type }),
+    ...(contentType && { 'Content-Type': contentType }),
   };
 }
 
@@ -41,8 +41,8 @@ export function coursewareHeaders(url: string): Record<string, string> {
  */
 export function findFile(root: string, name: string): string | null {
   for (const candidate of new Set([name, decode(name)])) {
-    const file = pathBelow(root, candidate);
-    if (file && isFileWithin(root, file)) return file;
+    const filePath = pathBelow(root, candidate);
+    if (filePath && isFileWithin(root, filePath)) return filePath;
   }
   return null;
 }
@@ -51,18 +51,18 @@ export function findFile(root: string, name: string): string | null {
 export function pathBelow(root: string, name: string, platform: path.PlatformPath = path): string | null {
   if (name.length > LONGEST_PATH || name.includes('\0')) return null;
   if (platform.sep === '\\' && name.split(/[\\/]/).some(isReservedOnWindows)) return null;
-  const file = platform.join(platform.resolve(root), name);
-  return isWithin(platform.resolve(root), file, platform) ? file : null;
+  const filePath = platform.join(platform.resolve(root), name);
+  return isWithin(platform.resolve(root), filePath, platform) ? filePath : null;
 }
 
 /** Whether the file lies in the folder; the folder itself doesn't. */
-export const isWithin = (folder: string, file: string, platform: path.PlatformPath = path): boolean =>
-  isInside(folder, file, platform) && platform.relative(folder, file) !== '';
+export const isWithin = (folder: string, filePath: string, platform: path.PlatformPath = path): boolean =>
+  isInside(folder, filePath, platform) && platform.relative(folder, filePath) !== '';
 
 /** A link in the folder may lead out of it. */
-function isFileWithin(root: string, file: string): boolean {
+function isFileWithin(root: string, filePath: string): boolean {
   try {
-    return statSync(file).isFile() && isWithin(realpathSync(root), realpathSync(file));
+    return statSync(filePath).isFile() && isWithin(realpathSync(root), realpathSync(filePath));
   } catch {
     return false;
   }

@@ -8,13 +8,13 @@ import type { ActionKind, Right } from '../vocabulary/contracts/channel';
 import { cookiesFor, mayCall, mayReach, noteOpener, roleOf } from './rights';
 import { ruleStore } from './rules/double-cloud-core';
 
-const below = (folder: string, name: string) => pathToFileURL(`${folder}/${name}`).href;
+const urlBelow = (folder: string, name: string) => pathToFileURL(`${folder}/${name}`).href;
 const SHIPPED = 'vedozeroz://dist-render/render/pages/programError/index.html';
 const HOME = `${runtimeConfig.appHost}/student/home?a=1`;
 const GUEST = HOME.replace('www.', 'other.');
-const PACKAGE = below(APP_USER_LOCAL_TEMP_PATH, 'lecture/7/index.html');
+const PACKAGE = urlBelow(APP_USER_LOCAL_TEMP_PATH, 'lecture/7/index.html');
 /** A page that courseware has written itself. */
-const WRITTEN = below(APP_USER_LOCAL_TEMP_PATH, 'mine/index.html');
+const WRITTEN = urlBelow(APP_USER_LOCAL_TEMP_PATH, 'mine/index.html');
 /** The same page. Its whole address, read as a path, lies in a package. */
 const DISGUISED = `${WRITTEN.replace('file://', 'qelliveprotocol:/')}?/../../lecture/7`;
 const STRANGER = 'https://stranger.example/?from=https://api.velmora.example';
@@ -23,7 +23,7 @@ const PICTURES = '/own pictures';
 localData.set('screenShot', PICTURES);
 
 /** Shows a page. `place` is "view", "window" (the window's own page), or the address of the page that frames it. */
-function open(url: string, place: string) {
+function openPage(url: string, place: string) {
   const window = fakeShell.windows.create() as FakeWindow;
   const page = place === 'window' ? window.page : new FakePage('view', {});
   const isMainFrame = place === 'window' || place === 'view';
@@ -51,7 +51,7 @@ test.each([
   // The columns: calling, failing, guiding, filing, acting, managing; then the calls that name something, in the
   // order of `CALLS`.
   [SHIPPED, 'view', 'client', '●●●●●● ●●●●●●'],
-  [below(STATIC_PATH, 'clientUI/a.html'), 'window', 'client', '●●●●●● ●●●●●●'],
+  [urlBelow(STATIC_PATH, 'clientUI/a.html'), 'window', 'client', '●●●●●● ●●●●●●'],
   [HOME, 'window', 'service', '●●●●●· ●●●●●●'],
   [`${apis.DREM}/any`, 'view', 'service', '●●●●●· ●●●●●●'],
   [PACKAGE, 'window', 'room', '●●●●·· ●●····'],
@@ -75,25 +75,25 @@ test.each([
   ['data:text/html,hello', 'view', 'stranger', '······ ······'],
   ['', 'view', 'stranger', '······ ······'],
 ])('the page %s (%s) has the role "%s" and the rights %s', (url, place, role, marks) => {
-  const sender = open(url, place);
+  const sender = openPage(url, place);
   expect(roleOf(sender)).toBe(role);
-  const may = CALLS.map(([action, right, target]) =>
+  const grantedMarks = CALLS.map(([action, right, target]) =>
     mayCall({ action, targets: right && { [right]: () => [target] } }, 'call', sender) ? '●' : '·',
   );
-  expect(may.join('')).toBe(marks.replace(' ', ''));
+  expect(grantedMarks.join('')).toBe(marks.replace(' ', ''));
 });
 
 test('a page cannot change or close a page that has more rights', () => {
-  const pages = [SHIPPED, HOME, PACKAGE, GUEST, STRANGER].map(url => open(url, 'view'));
-  const reached = pages.map(sender =>
+  const pages = [SHIPPED, HOME, PACKAGE, GUEST, STRANGER].map(url => openPage(url, 'view'));
+  const reachTable = pages.map(sender =>
     pages.map(({ page }) => (mayReach(sender, page, 'call') ? '●' : '·')).join(''),
   );
-  expect(reached).toEqual(['●●●●●', '●●●●●', '··●●●', '··●●●', '·····']);
+  expect(reachTable).toEqual(['●●●●●', '●●●●●', '··●●●', '··●●●', '·····']);
 });
 
 test("only courseware gets no cookies of other companies' sites by the client's requests", () => {
   const sites = [HOME, STRANGER];
-  const gets = [HOME, GUEST, PACKAGE].map(url => sites.map(cookiesFor(open(url, 'view'))));
+  const gets = [HOME, GUEST, PACKAGE].map(url => sites.map(cookiesFor(openPage(url, 'view'))));
   expect(gets).toEqual([
     [true, true],
     [true, true],
@@ -102,14 +102,14 @@ test("only courseware gets no cookies of other companies' sites by the client's 
 });
 
 test('a view that has shown courseware, or was opened by it, has no more rights than courseware', () => {
-  const own = open(PACKAGE, 'view');
-  mayCall({ action: 'calling' }, 'call', own);
-  Object.assign(own.page, { url: SHIPPED });
-  expect(roleOf(own.page)).toBe('courseware');
+  const ownView = openPage(PACKAGE, 'view');
+  mayCall({ action: 'calling' }, 'call', ownView);
+  Object.assign(ownView.page, { url: SHIPPED });
+  expect(roleOf(ownView.page)).toBe('courseware');
 
-  const { page } = open(SHIPPED, 'view');
+  const { page } = openPage(SHIPPED, 'view');
   const end = vi.fn();
-  const opener = open(PACKAGE, 'view');
+  const opener = openPage(PACKAGE, 'view');
   noteOpener(page, opener, end);
   expect(roleOf(page)).toBe('courseware');
   Object.assign(page, { url: HOME });
@@ -122,7 +122,7 @@ test('an entry of trustedOrigins that is no web origin is ignored', () => {
   const trustedOrigins = ['partner.example', 'client://pages', 'https://partner.example'];
   Object.assign(endpoints, { trustedOrigins });
   const addresses = ['about:blank', '', 'data:,a', 'https://partner.example/a'];
-  expect(addresses.map(url => roleOf(open(url, 'view')))).toEqual([
+  expect(addresses.map(url => roleOf(openPage(url, 'view')))).toEqual([
     'stranger',
     'stranger',
     'stranger',
@@ -132,8 +132,11 @@ test('an entry of trustedOrigins that is no web origin is ignored', () => {
 });
 
 test('a home page that the request rules have moved to another host keeps its rights', () => {
-  const moved = open(`${new URL(runtimeConfig.appHost).protocol}//spare.example/student/home`, 'window');
-  expect(roleOf(moved)).toBe('stranger');
+  const movedPage = openPage(
+    `${new URL(runtimeConfig.appHost).protocol}//spare.example/student/home`,
+    'window',
+  );
+  expect(roleOf(movedPage)).toBe('stranger');
   ruleStore.write(JSON.stringify([{ cfg: [{ domain: 'spare.example', patterns: ['/student/'] }] }]));
-  expect(roleOf(moved)).toBe('service');
+  expect(roleOf(movedPage)).toBe('service');
 });

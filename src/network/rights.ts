@@ -11,7 +11,7 @@ import { IpcLog } from '../base/log/logger';
 import type { MessageEvent, Page } from '../shell/types';
 import type { ActionKind, Channel, Right } from '../vocabulary/contracts/channel';
 import { tableOf } from '../vocabulary/table';
-import { isLessonFile, isWritableLessonFile, isWritableLessonFolder } from './rights/lesson-files';
+import { isLessonFile, isReplaceableLessonPath, isWritableLessonFile } from './rights/lesson-files';
 import {
   isClassEntry,
   isClassState,
@@ -65,7 +65,7 @@ const COURSEWARE_RIGHTS: Rights = {
   reaches: oneOf('courseware', 'guest', 'failed', 'stranger'),
   reads: isLessonFile,
   changes: isWritableLessonFile,
-  replaces: isWritableLessonFolder,
+  replaces: isReplaceableLessonPath,
   fetches: isAllowedForCourseware,
   signsIn: address => isOnlinePage(String(address)),
   remembers: isLessonsState,
@@ -129,9 +129,9 @@ export function roleOf(sender: Sender | Page): Role {
     if (trustedOrigins().includes(originOf(url))) return 'service';
     if (url.startsWith('chrome-error:')) return 'failed';
     // What courseware has written itself is no classroom, wherever it is shown and whatever its query says.
-    const file = url.replace(/[?#].*$/s, '');
+    const plainUrl = url.replace(/[?#].*$/s, '');
     const isRoom = isOnDisk(url) && page === window?.page && !strayWindows.has(page);
-    if (isRoom && !isWritableLessonFile(file)) return 'room';
+    if (isRoom && !isWritableLessonFile(plainUrl)) return 'room';
   }
   // A page can reach into its frames, so its address counts for them, too.
   const role = roleOfFrame(url, isMainFrame ? url : page.url);

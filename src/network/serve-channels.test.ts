@@ -38,7 +38,7 @@ test('a channel answers only pages that may use it, and seems not to exist for a
     test_tell: (_event, text) => received.push(text),
     test_look: () => 7,
   });
-  const reached = async (url: string, isMainFrame = true) => {
+  const reachChannels = async (url: string, isMainFrame = true) => {
     const page = openPage(url, isMainFrame);
     received.length = 0;
     sendFromPage(page, 'test_tell', 'a');
@@ -46,18 +46,18 @@ test('a channel answers only pages that may use it, and seems not to exist for a
       await requestFromPage(page, 'test_add', 1, 2).catch(String),
       await requestFromPage(page, 'test_start').catch(String),
     ];
-    let looked: unknown;
+    let lookAnswer: unknown;
     try {
-      looked = blockingRequestFromPage(page, 'test_look');
+      lookAnswer = blockingRequestFromPage(page, 'test_look');
     } catch {}
-    return [...answers, looked, received.length];
+    return [...answers, lookAnswer, received.length];
   };
-  const refused = (name: string) => `Error: nobody answers "test_${name}"`;
-  expect(await reached(SERVICE)).toEqual([3, 'started', undefined, 1]);
-  expect(await reached(SERVICE, false)).toEqual([3, refused('start'), undefined, 1]);
-  expect(await reached(OWN)).toEqual([3, 'started', 7, 1]);
-  expect(await reached(STRANGER)).toEqual([refused('add'), refused('start'), undefined, 0]);
+  const refusalOf = (name: string) => `Error: nobody answers "test_${name}"`;
+  expect(await reachChannels(SERVICE)).toEqual([3, 'started', undefined, 1]);
+  expect(await reachChannels(SERVICE, false)).toEqual([3, refusalOf('start'), undefined, 1]);
+  expect(await reachChannels(OWN)).toEqual([3, 'started', 7, 1]);
+  expect(await reachChannels(STRANGER)).toEqual([refusalOf('add'), refusalOf('start'), undefined, 0]);
 
   stop();
-  expect((await reached(OWN))[0]).toBe(refused('add'));
+  expect((await reachChannels(OWN))[0]).toBe(refusalOf('add'));
 });

@@ -25,7 +25,7 @@ interface AlternativeDomainResponse {
 
 export interface CdnTableNeeds {
   store: { get(key: string): unknown; set(key: string, value: unknown): void };
-  request(): Promise<unknown>;
+  requestTable(): Promise<unknown>;
 }
 
 export class CDNRetryRequest {
@@ -41,7 +41,7 @@ export class CDNRetryRequest {
   }
 
   async queryRemote(): Promise<void> {
-    const { errNo, data } = (await this.needs.request()) as AlternativeDomainResponse;
+    const { errNo, data } = (await this.needs.requestTable()) as AlternativeDomainResponse;
     if (errNo !== 0) return;
     CDNRetry.info('CDNRetry: 获取CDN容灾配置列表成功');
     const table: CdnRetryCache = {
@@ -76,5 +76,5 @@ export class CDNRetryRequest {
 
 export const cdnRetryRequest = new CDNRetryRequest({
   store: localData,
-  request: async () => (await netRequest(apis.cdnRetry, { method: 'GET' })).json(),
+  requestTable: async () => (await netRequest(apis.cdnRetry, { method: 'GET' })).json(),
 });

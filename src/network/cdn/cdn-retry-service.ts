@@ -14,7 +14,7 @@ const WRITE_DELAY_MS = 5000;
 
 export interface CdnServiceNeeds {
   readSwitch(): unknown;
-  table(): CdnRetryCache;
+  readTable(): CdnRetryCache;
   probe(url: string): Promise<boolean>;
   stats: typeof cdnStats;
   saveStats(stats: typeof cdnStats): void;
@@ -41,7 +41,7 @@ export class CDNRetryService {
   }
 
   queryBackupUrl(host: string): string[] {
-    const { alternativeDomains = {} } = this.needs.table();
+    const { alternativeDomains = {} } = this.needs.readTable();
     return Object.hasOwn(alternativeDomains, host) ? alternativeDomains[host]! : [];
   }
 
@@ -88,10 +88,10 @@ export class CDNRetryService {
 
   private async findAlternative(url: string, host: string): Promise<string | undefined> {
     for (const domain of this.queryBackupUrl(host)) {
-      const alternative = replaceDomain(url, domain);
-      const isAvailable = await this.isAvailable(alternative, domain);
+      const alternativeUrl = replaceDomain(url, domain);
+      const isAvailable = await this.isAvailable(alternativeUrl, domain);
       CDNRetry.info(`CDNRetry: 备用域名: ${domain} ${isAvailable ? '可用' : '不可用'}`);
-      if (isAvailable) return alternative;
+      if (isAvailable) return alternativeUrl;
     }
     return undefined;
   }
@@ -117,7 +117,7 @@ export class CDNRetryService {
 
 export const cdnRetryService = new CDNRetryService({
   readSwitch: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_CDN_RETRY),
-  table: () => cdnRetryRequest.localCDNExits(),
+  readTable: () => cdnRetryRequest.localCDNExits(),
   probe: checkDomain,
   stats: cdnStats,
   saveStats: stats => localData.set(LocalDataKey.CDN_RETRY_CACHE_STATS_DATA, stats),

@@ -8,24 +8,24 @@ import { CDNRetryService } from './cdn-retry-service';
 import { checkDomain } from './probe';
 
 const table: CdnRetryCache = { alternativeDomains: { 'a.test': ['a-1.test', 'a-2.test'] } };
-let working: string[];
+let workingHosts: string[];
 let isOn: boolean;
 let stats: typeof cdnStats;
-const probe = vi.fn(async (url: string) => working.includes(new URL(url).host));
+const probe = vi.fn(async (url: string) => workingHosts.includes(new URL(url).host));
 
 beforeEach(() => {
   isOn = true;
-  working = [];
+  workingHosts = [];
   stats = { ...cdnStats };
   probe.mockClear();
 });
 
-const service = () =>
-  new CDNRetryService({ readSwitch: () => isOn, table: () => table, probe, stats, saveStats: () => {} });
+const createService = () =>
+  new CDNRetryService({ readSwitch: () => isOn, readTable: () => table, probe, stats, saveStats: () => {} });
 
 test('query returns the first host that answers, in the order of the table', async () => {
-  working = ['a-2.test'];
-  const cdn = service();
+  workingHosts = ['a-2.test'];
+  const cdn = createService();
   expect(await cdn.query('https://a.test/p/a.test.zip?x')).toBe('https://a-2.test/p/a.test.zip?x');
   expect(probe.mock.calls.map(([url]) => new URL(url).host)).toEqual(['a.test', 'a-1.test', 'a-2.test']);
   expect(stats).toMatchObject({
@@ -37,8 +37,8 @@ test('query returns the first host that answers, in the order of the table', asy
 });
 
 test('a host that has answered is trusted until a download fails', async () => {
-  working = ['a-1.test'];
-  const cdn = service();
+  workingHosts = ['a-1.test'];
+  const cdn = createService();
   await cdn.query('https://a-1.test/x');
   await cdn.query('https://a-1.test/y');
   expect(probe).toHaveBeenCalledTimes(1);
@@ -56,13 +56,13 @@ test('a host that has answered is trusted until a download fails', async () => {
 test.each(['https://a.test/x', 'https://other.test/x', 'ftp://a.test/x', '/tmp/x', 'https://'])(
   '%s comes back as it is when nothing answers',
   async url => {
-    expect(await service().query(url)).toBe(url);
+    expect(await createService().query(url)).toBe(url);
   },
 );
 
 test('with the gray switch off query neither checks hosts nor counts requests, until it is turned on', async () => {
   isOn = false;
-  const cdn = service();
+  const cdn = createService();
   await cdn.query('https://a.test/x');
   expect(probe).not.toHaveBeenCalled();
   expect(stats.totalRequest).toBe(0);
@@ -89,28 +89,28 @@ test('checkDomain gives up a host that accepts connections but is silent in the 
   onTestFinished(() => void vi.useRealTimers());
   const server = createSocketServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
-  const probed = checkDomain(`https://127.0.0.1:${(server.address() as AddressInfo).port}/x`);
+  const whenProbed = checkDomain(`https://127.0.0.1:${(server.address() as AddressInfo).port}/x`);
   await once(server, 'connection');
   vi.advanceTimersByTime(5000);
-  expect(await probed).toBe(false);
+  expect(await whenProbed).toBe(false);
   server.close();
 }, 9000);
 
-const seconds = () => Math.floor(Date.now() / 1000);
+const currentSeconds = () => Math.floor(Date.now() / 1000);
 
 test.each<[string, CdnRetryCache | undefined, number, boolean]>([
   ['no table', undefined, 0, true],
-  ['an old table', { ...table, alternativeDomainsExpireTime: seconds() - 10 }, 0, true],
-  ['an old table and a refusal', { ...table, alternativeDomainsExpireTime: seconds() - 10 }, 1, false],
-  ['a fresh table', { ...table, alternativeDomainsExpireTime: seconds() + 1000 }, 0, false],
-])('with %s the stored table of hosts is replaced: %s', async (_, stored, errNo, isReplaced) => {
-  let kept: unknown = stored;
+  ['an old table', { ...table, alternativeDomainsExpireTime: currentSeconds() - 10 }, 0, true],
+  ['an old table and a refusal', { ...table, alternativeDomainsExpireTime: currentSeconds() - 10 }, 1, false],
+  ['a fresh table', { ...table, alternativeDomainsExpireTime: currentSeconds() + 1000 }, 0, false],
+])('with %s the stored table of hosts is replaced: %s', async (_, storedTable, errNo, isReplaced) => {
+  let currentTable: unknown = storedTable;
   const data = { alternativeDomainsExpireTime: 9, alternativeDomains: { h: [{ h1: 1 }, { h2: 1 }] } };
   new CDNRetryRequest({
-    store: { get: () => kept, set: (_key, value) => (kept = value) },
-    request: async () => ({ errNo, data }),
+    store: { get: () => currentTable, set: (_key, value) => (currentTable = value) },
+    requestTable: async () => ({ errNo, data }),
   }).bootstrap();
   await new Promise(resolve => setImmediate(resolve));
-  const fetched = { alternativeDomainsExpireTime: 9, alternativeDomains: { h: ['h1', 'h2'] } };
-  expect(kept).toEqual(isReplaced ? fetched : stored);
+  const fetchedTable = { alternativeDomainsExpireTime: 9, alternativeDomains: { h: ['h1', 'h2'] } };
+  expect(currentTable).toEqual(isReplaced ? fetchedTable : storedTable);
 });

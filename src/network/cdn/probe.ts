@@ -3,7 +3,7 @@ import https from 'node:https';
 import { CDNRetry } from '../../base/log/logger';
 import { timeout } from '../../config';
 
-const pools = { http: new http.Agent({ keepAlive: true }), https: new https.Agent({ keepAlive: true }) };
+const agents = { http: new http.Agent({ keepAlive: true }), https: new https.Agent({ keepAlive: true }) };
 
 /** Whether an address answers. Only the status counts, so the rest of a large file is never fetched. */
 export async function checkDomain(url: string): Promise<boolean> {
@@ -19,7 +19,7 @@ export async function checkDomain(url: string): Promise<boolean> {
 function probe(url: string): Promise<boolean> {
   return new Promise(resolve => {
     const isSecure = /^https:/i.test(url);
-    const request = (isSecure ? https : http).get(url, { agent: isSecure ? pools.https : pools.http });
+    const request = (isSecure ? https : http).get(url, { agent: isSecure ? agents.https : agents.http });
     // The request's own `timeout` gives a host that is silent in the TLS handshake twice as long.
     const silenceTimer = setTimeout(() => request.destroy(new Error(`nothing for ${timeout} ms`)), timeout);
     request.on('socket', socket => {

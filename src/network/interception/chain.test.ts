@@ -5,16 +5,16 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { runtimeConfig } from '../../config';
 import type { Cookie, Page, RequestDetails, RequestHooks, ResourceType } from '../../shell/types';
 import { CacheRecovery } from './cache-recovery';
-import { crossSiteCookies, requestHeaders } from './header-steps';
+import { adaptRequestHeaders, crossSiteCookies } from './header-steps';
 import { LocalPackageStep } from './local-package-step';
 import { RequestInterceptor } from './request-interceptor';
-import { rewrittenUrl, urlSteps } from './url-steps';
+import { createUrlSteps, rewriteUrl } from './url-steps';
 
-const request = (url: string, resourceType: ResourceType = 'xhr', more: Partial<RequestDetails> = {}) =>
-  ({ id: '1', url, resourceType, referrer: '', page: null, frame: null, ...more }) as RequestDetails;
+const request = (url: string, resourceType: ResourceType = 'xhr', changes: Partial<RequestDetails> = {}) =>
+  ({ id: '1', url, resourceType, referrer: '', page: null, frame: null, ...changes }) as RequestDetails;
 
-const steps = (xunjian = false) =>
-  urlSteps({
+const createSteps = (xunjian = false) =>
+  createUrlSteps({
     appHost: () => 'https://app.test',
     appId: () => 'me',
     localPort: () => 8890,
@@ -48,18 +48,20 @@ test.each<[ResourceType, string, string]>([
   ['subFrame', 'https://h/a?b=1#c', 'https://h/a?b=1&na__qel_source__=me#c'],
   ['mainFrame', 'https://h/a?na__qel_source__=you', 'https://h/a?na__qel_source__=you'],
 ])('a request (%s) to %s goes to %s', (type, url, expected) => {
-  expect(rewrittenUrl(steps(), request(url, type))).toBe(expected);
+  expect(rewriteUrl(createSteps(), request(url, type))).toBe(expected);
 });
 
 test('an inspection run marks the addresses of calls, but not of images', () => {
-  expect(rewrittenUrl(steps(true), request('https://old.test/liveui/a'))).toBe(
+  expect(rewriteUrl(createSteps(true), request('https://old.test/liveui/a'))).toBe(
     'https://new.test/liveui/a?__xunjian__=1',
   );
-  expect(rewrittenUrl(steps(true), request('https://h/a?__xunjian__=1'))).toBe('https://h/a?__xunjian__=1');
-  expect(rewrittenUrl(steps(true), request('https://h/a.png', 'image'))).toBe('https://h/a.png');
+  expect(rewriteUrl(createSteps(true), request('https://h/a?__xunjian__=1'))).toBe(
+    'https://h/a?__xunjian__=1',
+  );
+  expect(rewriteUrl(createSteps(true), request('https://h/a.png', 'image'))).toBe('https://h/a.png');
 });
 
-const MARK = { 'm-cfbcgwb-qcvvzo-z2rks2': 'mainProcess' };
+const MAIN_PROCESS_HEADER = { 'm-cfbcgwb-qcvvzo-z2rks2': 'mainProcess' };
 
 test.each([
   ['a page call', 'xhr', {}, { na__qel_source__: 'me' }, { 'X-Qel-Ctx-Tavlo-Preview': 'true' }],
@@ -70,21 +72,24 @@ test.each([
     { na__qel_source__: 'you' },
     { 'X-Qel-Ctx-Tavlo-Preview': 'true' },
   ],
-  ['the main process', 'other', MARK, {}, { 'X-Qel-Ctx-Tavlo-Preview': 'true' }],
+  ['the main process', 'other', MAIN_PROCESS_HEADER, {}, { 'X-Qel-Ctx-Tavlo-Preview': 'true' }],
   ['a picture', 'image', {}, {}, {}],
-] as const)('requestHeaders sets the right marks for %s', (_, type, given, plain, preview) => {
-  const details = request('https://h/a', type);
-  const headers = { accept: '*/*', ...given };
-  expect(requestHeaders(details, headers, { appId: 'me', openPreview: false })).toEqual({
-    accept: '*/*',
-    ...plain,
-  });
-  expect(requestHeaders(details, headers, { appId: 'me', openPreview: true })).toEqual({
-    accept: '*/*',
-    ...plain,
-    ...preview,
-  });
-});
+] as const)(
+  'requestHeaders sets the right marks for %s',
+  (_, type, givenHeaders, sentHeaders, previewHeaders) => {
+    const details = request('https://h/a', type);
+    const headers = { accept: '*/*', ...givenHeaders };
+    expect(adaptRequestHeaders(details, headers, { appId: 'me', openPreview: false })).toEqual({
+      accept: '*/*',
+      ...sentHeaders,
+    });
+    expect(adaptRequestHeaders(details, headers, { appId: 'me', openPreview: true })).toEqual({
+      accept: '*/*',
+      ...sentHeaders,
+      ...previewHeaders,
+    });
+  },
+);
 
 test('crossSiteCookies adds SameSite=None to cookies, so that cross-site requests send them', () => {
   expect(crossSiteCookies({ 'Set-Cookie': ['a=1; Path=/', 'b=2; SameSite=None; Secure'] })).toEqual([
@@ -94,7 +99,7 @@ test('crossSiteCookies adds SameSite=None to cookies, so that cross-site request
   expect(crossSiteCookies({})).toEqual([]);
 });
 
-function installInterceptor(step: (url: string) => string | undefined, stored: Cookie[] = []) {
+function installInterceptor(step: (url: string) => string | undefined, storedCookies: Cookie[] = []) {
   const handlers: Record<string, (details: unknown) => unknown> = {};
   const hooks = new Proxy(
     {},
@@ -107,21 +112,21 @@ function installInterceptor(step: (url: string) => string | undefined, stored: C
   const detectURL = vi.fn(async () => {});
   const cacheError = vi.fn(async () => {});
   const interceptor = new RequestInterceptor({
-    network: { hooks, cookies: { flush: async () => {}, get: async () => stored } as never },
+    network: { hooks, cookies: { flush: async () => {}, get: async () => storedCookies } as never },
     steps: [step],
     headerSettings: () => ({ appId: 'me', openPreview: false }),
     detectURL,
     recovery: { cacheError },
   });
   interceptor.initGuard();
-  const headersBefore = handlers.onBeforeSendHeaders!;
+  const handleEarlyHeaders = handlers.onBeforeSendHeaders!;
   interceptor.initIntercept();
   return {
     beforeRequest: (details: RequestDetails) => handlers.onBeforeRequest!(details),
     fail: (details: RequestDetails) => handlers.onFailed!(details),
     complete: (details: object) => handlers.onCompleted!(details),
     receive: (details: object) => handlers.onHeadersReceived!(details),
-    headersBefore,
+    handleEarlyHeaders,
     detectURL,
     cacheError,
   };
@@ -161,9 +166,12 @@ test('the log has one line for each request that is refused, as soon as its head
 });
 
 test('the mark of the main process is removed from headers, even before the interceptor is complete', () => {
-  const { headersBefore } = installInterceptor(url => url);
-  const details = { ...request('https://h/a', 'other'), requestHeaders: { accept: '*/*', ...MARK } };
-  expect(headersBefore(details)).toEqual({ requestHeaders: { accept: '*/*' } });
+  const { handleEarlyHeaders } = installInterceptor(url => url);
+  const details = {
+    ...request('https://h/a', 'other'),
+    requestHeaders: { accept: '*/*', ...MAIN_PROCESS_HEADER },
+  };
+  expect(handleEarlyHeaders(details)).toEqual({ requestHeaders: { accept: '*/*' } });
 });
 
 test('a view that has shown courseware can no longer be led to another program on this computer', () => {
@@ -186,22 +194,28 @@ test('a view that has shown courseware can no longer be led to another program o
 
 test("a new session of the home page's host also reaches the client's copy for the whole domain", async () => {
   appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, HOME);
-  const own = { name: 'RIROVO', value: 'a', domain: 'www.school.test' };
-  const copy = { ...own, domain: '.school.test' };
-  const lines = ['RIROVO=b; Path=/', 'RIROVO=c; Path=/forum', 'RIROVO=d; Path=/; Domain=school.test'].map(
-    line => `${line}; SameSite=None`,
-  );
-  const answer = { url: HOME, responseHeaders: { 'set-cookie': lines } };
-  expect(await installInterceptor(url => url, [own, copy]).receive(answer)).toEqual({
-    setCookie: [`${lines[0]}; HttpOnly; Domain=.school.test`, ...lines],
+  const hostCookie = { name: 'RIROVO', value: 'a', domain: 'www.school.test' };
+  const domainCookie = { ...hostCookie, domain: '.school.test' };
+  const cookieLines = [
+    'RIROVO=b; Path=/',
+    'RIROVO=c; Path=/forum',
+    'RIROVO=d; Path=/; Domain=school.test',
+  ].map(line => `${line}; SameSite=None`);
+  const answer = { url: HOME, responseHeaders: { 'set-cookie': cookieLines } };
+  expect(await installInterceptor(url => url, [hostCookie, domainCookie]).receive(answer)).toEqual({
+    setCookie: [`${cookieLines[0]}; HttpOnly; Domain=.school.test`, ...cookieLines],
   });
   const frame = { isMainFrame: false, url: 'https://partner.example/', around: [HOME] };
   const picture = request(HOME, 'image', { frame });
-  expect(await installInterceptor(url => url, [own, copy]).receive({ ...picture, ...answer })).toEqual({
-    setCookie: lines,
+  expect(
+    await installInterceptor(url => url, [hostCookie, domainCookie]).receive({ ...picture, ...answer }),
+  ).toEqual({
+    setCookie: cookieLines,
   });
   // The service's own session for the whole domain is no copy.
-  expect(await installInterceptor(url => url, [copy]).receive(answer)).toEqual({ setCookie: lines });
+  expect(await installInterceptor(url => url, [domainCookie]).receive(answer)).toEqual({
+    setCookie: cookieLines,
+  });
 });
 
 test("addresses of the client's own schemes are not rewritten", () => {
@@ -220,7 +234,7 @@ test.each([
   ['http://cdn.test/a.js', 'http://partner.example/', 'http://cdn.test/a.js'],
 ])('the script %s of the page %s is requested from %s', (url, page, expected) => {
   const frame = { isMainFrame: false, url: page, around: [HOME] };
-  expect(rewrittenUrl(steps(), request(url, 'script', { frame }))).toBe(expected);
+  expect(rewriteUrl(createSteps(), request(url, 'script', { frame }))).toBe(expected);
 });
 
 test.each([
@@ -233,12 +247,12 @@ test.each([
   ['an untrusted frame in a page of the service', ['https://stranger.example/a', HOME], true],
   ['an empty frame of an untrusted page', ['', 'https://stranger.example/a'], true],
   ['a page of the service in an untrusted page', [HOME, 'https://stranger.example/a'], true],
-])('container files for %s, from the frames %j, are refused: %s', (_, frames, refused) => {
+])('container files for %s, from the frames %j, are refused: %s', (_, frames, isRefused) => {
   const { beforeRequest } = installInterceptor(url => url);
   const [url = '', ...around] = frames ?? [];
   const frame = frames && { isMainFrame: around.length === 0, url, around };
   const sender = { page: frames && ({} as Page), frame };
-  expect(beforeRequest(request(FILE, 'xhr', sender))).toEqual(refused ? { cancel: true } : {});
+  expect(beforeRequest(request(FILE, 'xhr', sender))).toEqual(isRefused ? { cancel: true } : {});
 });
 
 test.each<[what: string, ResourceType, url: string, frames: string[], counts: boolean]>([
@@ -253,12 +267,15 @@ test.each<[what: string, ResourceType, url: string, frames: string[], counts: bo
   ],
   ["a stranger's new frame", 'subFrame', 'https://stranger.example/', ['', HOME], false],
   ['a script of courseware', 'script', 'https://stranger.example/a.js', [FILE], false],
-])('an answer that fails counts as a damaged cache: %s (%s %s in %j): %s', (_, type, url, frames, counts) => {
-  const { fail, cacheError } = installInterceptor(address => address);
-  const [from = '', ...around] = frames;
-  fail(request(url, type, { frame: { isMainFrame: around.length === 0, url: from, around } }));
-  expect(cacheError).toHaveBeenCalledTimes(counts ? 1 : 0);
-});
+])(
+  'an answer that fails counts as a damaged cache: %s (%s %s in %j): %s',
+  (_, type, url, frames, isCounted) => {
+    const { fail, cacheError } = installInterceptor(address => address);
+    const [frameUrl = '', ...around] = frames;
+    fail(request(url, type, { frame: { isMainFrame: around.length === 0, url: frameUrl, around } }));
+    expect(cacheError).toHaveBeenCalledTimes(isCounted ? 1 : 0);
+  },
+);
 
 test('assets are loaded from the local package only if their page was found to be cached', () => {
   const cache = {
@@ -278,16 +295,16 @@ test('assets are loaded from the local package only if their page was found to b
     const sender = { page, frame: frame ? { isMainFrame: true, url: frame, around: [] } : null };
     return step.localStaticsMatch(url, request(url, 'script', sender));
   };
-  const index = 'https://h/static/fe/m/index.html';
-  const other = 'https://h/static/fe/m/other.html';
+  const indexUrl = 'https://h/static/fe/m/index.html';
+  const otherUrl = 'https://h/static/fe/m/other.html';
 
-  expect(requestAsset('a.js', index)).toBeUndefined();
-  for (const url of [index, other]) step.localStaticsMatch(url, request(url, 'mainFrame', { page }));
-  expect(requestAsset('a.js', `${index}?x=1`)).toBe('preloadcached://h/static/fe/m/js/a.js');
-  expect(requestAsset('a.js', index)).toBe('preloadcached://h/static/fe/m/js/a.js');
+  expect(requestAsset('a.js', indexUrl)).toBeUndefined();
+  for (const url of [indexUrl, otherUrl]) step.localStaticsMatch(url, request(url, 'mainFrame', { page }));
+  expect(requestAsset('a.js', `${indexUrl}?x=1`)).toBe('preloadcached://h/static/fe/m/js/a.js');
+  expect(requestAsset('a.js', indexUrl)).toBe('preloadcached://h/static/fe/m/js/a.js');
   expect(cache.urlReplace).toHaveBeenCalledTimes(1);
-  expect(requestAsset('missing.js', index)).toBeUndefined();
-  expect(requestAsset('a.js', other)).toBeUndefined();
+  expect(requestAsset('missing.js', indexUrl)).toBeUndefined();
+  expect(requestAsset('a.js', otherUrl)).toBeUndefined();
   expect(requestAsset('a.js', 'https://h/elsewhere.html')).toBeUndefined();
   expect(requestAsset('a.js')).toBe('preloadcached://h/static/fe/m/js/a.js');
 });

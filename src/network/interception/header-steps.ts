@@ -24,7 +24,7 @@ export function bypassCache(page: Page): void {
 }
 
 /** The headers with which a request leaves the client: the given record itself when nothing has to change. */
-export function requestHeaders(
+export function adaptRequestHeaders(
   { url, resourceType, page }: Pick<RequestDetails, 'url' | 'resourceType'> & Partial<RequestDetails>,
   headers: Headers,
   { appId, openPreview }: HeaderSettings,

@@ -11,7 +11,7 @@ export interface ModuleCache {
   urlReplace(url: string): string;
 }
 
-const ASSETS: readonly ResourceType[] = ['stylesheet', 'script', 'image', 'other'];
+const ASSET_TYPES: readonly ResourceType[] = ['stylesheet', 'script', 'image', 'other'];
 
 /**
  * Sends assets of locally cached modules to the local package. Pages themselves come from the network; their assets
@@ -45,7 +45,7 @@ export class LocalPackageStep {
 
   private isCandidate(url: string, { resourceType, frame }: ChainRequest): boolean {
     const prefix = this.cache.getPrefixPath();
-    if (!prefix || !ASSETS.includes(resourceType) || !url.includes(prefix)) return false;
+    if (!prefix || !ASSET_TYPES.includes(resourceType) || !url.includes(prefix)) return false;
     if (!frame?.url) {
       const isModuleCached = this.cachedModules.has(segmentsAfter(prefix, url)[0] ?? '');
       HttpLog.info(`urlMatch  isModuleCached=${isModuleCached}`, url);
@@ -53,8 +53,8 @@ export class LocalPackageStep {
     }
     // A worker's own script: browsers refuse one that was redirected to another origin.
     if (resourceType === 'other' && /\.m?js(\?|$)/.test(url)) return false;
-    const [page = '', query] = frame.url.split('.html', 2);
-    const [module, name] = query === undefined ? [] : segmentsAfter(prefix, page);
+    const [pageAddress = '', query] = frame.url.split('.html', 2);
+    const [module, name] = query === undefined ? [] : segmentsAfter(prefix, pageAddress);
     return Boolean(module && name && this.cachedPages.has(`${module}/${name}.html`));
   }
 }

@@ -18,12 +18,12 @@ import { noteShown } from '../rights';
 import { originOf } from '../rights/service-pages';
 import { doubleCloudCore } from '../rules/double-cloud-core';
 import { CacheRecovery } from './cache-recovery';
-import { crossSiteCookies, removeRequestSource, requestHeaders, withSessionCopy } from './header-steps';
+import { adaptRequestHeaders, crossSiteCookies, removeRequestSource, withSessionCopy } from './header-steps';
 import { LocalPackageStep } from './local-package-step';
 import { isDocumentRequest } from './request-kinds';
-import { isPartOfService, mayFetch, needsLookUp, withoutCookies } from './strangers';
+import { isPartOfService, isSentWithoutCookies, mayFetch, needsLookUp, withoutCookies } from './strangers';
 import { unsafeBlock } from './unsafe-block';
-import { NEED_REDIRECT, rewrittenUrl, type UrlStep, urlSteps } from './url-steps';
+import { createUrlSteps, NEED_REDIRECT, rewriteUrl, type UrlStep } from './url-steps';
 
 export interface InterceptorNeeds {
   network: Pick<Network, 'hooks' | 'cookies'>;
@@ -41,7 +41,7 @@ export class RequestInterceptor {
    * The new addresses of redirected requests, by request id. Such a request comes here a second time, and then passes
    * untouched.
    */
-  private readonly redirects = new Map<string, string>();
+  private readonly redirectUrls = new Map<string, string>();
   private readonly followedPages = new WeakSet<Page>();
 
   constructor(private readonly needs: InterceptorNeeds) {
@@ -67,19 +67,19 @@ export class RequestInterceptor {
     hooks.onBeforeRequest(request => this.beforeRequest(request));
     hooks.onBeforeSendHeaders(request => {
       const allowedHeaders = withoutCookies(request, request.requestHeaders);
-      const headers = requestHeaders(request, allowedHeaders, this.needs.headerSettings());
+      const headers = adaptRequestHeaders(request, allowedHeaders, this.needs.headerSettings());
       return headers === request.requestHeaders ? {} : { requestHeaders: headers };
     });
-    hooks.onHeadersReceived(answer => {
-      logRefusal(answer);
-      return this.adaptCookies(answer);
+    hooks.onHeadersReceived(response => {
+      logRefusal(response);
+      return this.adaptCookies(response);
     });
     hooks.onFailed(request => this.handleFailure(request));
     hooks.onCompleted(request => this.handleCompletion(request));
   }
 
   /** Notes what the page shows from now on. A request isn't enough: it may only save a file. */
-  private follow(page: Page): void {
+  private followPage(page: Page): void {
     if (this.followedPages.has(page)) return;
     this.followedPages.add(page);
     page.on('did-navigate', url => noteShown(page, url));
@@ -87,39 +87,42 @@ export class RequestInterceptor {
 
   private refuseStrangers(request: RequestDetails): BeforeRequestAnswer {
     const { page, frame, resourceType } = request;
-    if (page && resourceType === 'mainFrame') this.follow(page);
+    if (page && resourceType === 'mainFrame') this.followPage(page);
     if (mayFetch(request)) return needsLookUp(request) ? { refuseNearby: true } : {};
     HttpLog.error(`[requestInterceptor - 拒绝外部页面的请求] - [${request.url}] - [${frame?.url}]`);
     return { cancel: true };
   }
 
   private beforeRequest(request: RequestDetails): BeforeRequestAnswer {
-    const guard = this.refuseStrangers(request);
-    if (guard.cancel) return guard;
-    if (!isWebAddress(request.url) && !request.url.includes(NEED_REDIRECT)) return guard;
-    if (this.redirects.has(request.id) && this.redirects.get(request.id) === normalizedUrl(request.url)) {
-      this.redirects.delete(request.id);
-      return guard;
+    const guardAnswer = this.refuseStrangers(request);
+    if (guardAnswer.cancel) return guardAnswer;
+    if (!isWebAddress(request.url) && !request.url.includes(NEED_REDIRECT)) return guardAnswer;
+    if (
+      this.redirectUrls.has(request.id) &&
+      this.redirectUrls.get(request.id) === normalizeUrl(request.url)
+    ) {
+      this.redirectUrls.delete(request.id);
+      return guardAnswer;
     }
-    const url = rewrittenUrl(this.needs.steps, request);
+    const url = rewriteUrl(this.needs.steps, request);
     inBackground('unsafe-address check', this.needs.detectURL(request, url));
-    if (url === request.url) return guard;
-    this.redirects.set(request.id, normalizedUrl(url));
+    if (url === request.url) return guardAnswer;
+    this.redirectUrls.set(request.id, normalizeUrl(url));
     return { redirectURL: url };
   }
 
   private async adaptCookies(
-    answer: RequestDetails & { responseHeaders: Record<string, string[]> },
+    response: RequestDetails & { responseHeaders: Record<string, string[]> },
   ): Promise<HeadersReceivedAnswer> {
-    const { url, responseHeaders } = answer;
+    const { url, responseHeaders } = response;
     const setCookie = crossSiteCookies(responseHeaders);
     if (setCookie.length === 0) return {};
     const { cookies } = this.needs.network;
     inBackground('cookie flush', cookies.flush());
     const homeUrl = String(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
-    // What a stranger's page asks goes without the session, so the answer may begin one for nobody.
-    const isOfStranger = !isDocumentRequest(answer.resourceType) && withoutCookies(answer, {}).Cookie === '';
-    if (isOfStranger || originOf(url) !== originOf(homeUrl)) return { setCookie };
+    // A stranger's page sends no session. The server may answer by beginning a new one, which isn't the student's.
+    const isForStranger = !isDocumentRequest(response.resourceType) && isSentWithoutCookies(response);
+    if (isForStranger || originOf(url) !== originOf(homeUrl)) return { setCookie };
     // Since a sign-in, the client has a copy of the home page's session, for the whole domain. The copy must change with
     // the session: a server that gets both may read only the copy. A single session is the service's own.
     const sessions = await cookies.get({ url, name: SESSION_COOKIE });
@@ -129,10 +132,10 @@ export class RequestInterceptor {
 
   private handleFailure(request: RequestDetails & { error: string; fromCache: boolean }): void {
     const { id, url, error, resourceType, fromCache } = request;
-    const target = this.redirects.get(id);
-    this.redirects.delete(id);
+    const redirectUrl = this.redirectUrls.get(id);
+    this.redirectUrls.delete(id);
     if (!isWebAddress(url)) return;
-    if (!target?.includes('preloadcached')) {
+    if (!redirectUrl?.includes('preloadcached')) {
       HttpLog.error(
         `[requestInterceptor - 请求发生错误] - [${url}] - 错误信息 - [${error} --- ${resourceType} --- ${fromCache}]`,
       );
@@ -142,7 +145,7 @@ export class RequestInterceptor {
 
   private handleCompletion(request: RequestDetails & { status: number }): void {
     const { id, url, resourceType, referrer, status } = request;
-    this.redirects.delete(id);
+    this.redirectUrls.delete(id);
     if (status >= 400 || !isWebAddress(url) || !this.loggedTypes.includes(resourceType)) return;
     HttpLog.info(
       `[requestInterceptor - 请求完成] - [${url} ${resourceType}, id=${id} referrer= {${referrer}}]`,
@@ -161,19 +164,19 @@ function logRefusal({ url, resourceType, status }: RequestDetails & { status: nu
 }
 
 /** The address as it comes back: the browser encodes it and keeps the fragment to itself. */
-const normalizedUrl = (url: string) => (URL.canParse(url) ? new URL(url).href : url).split('#', 1)[0]!;
+const normalizeUrl = (url: string) => (URL.canParse(url) ? new URL(url).href : url).split('#', 1)[0]!;
 
 const isWebAddress = (url: string) => /^https?:/i.test(url);
 
-const localPackage = new LocalPackageStep(localLoadManager);
+const localPackageStep = new LocalPackageStep(localLoadManager);
 
 export const requestInterceptor = new RequestInterceptor({
   network,
-  steps: urlSteps({
+  steps: createUrlSteps({
     appHost: () => studentAppConfig._get('appHost'),
     appId: () => studentAppConfig._get('appId'),
     localPort: () => HttpServer.getSafePort(),
-    localPackage: (url, request) => localPackage.localStaticsMatch(url, request),
+    localPackage: (url, request) => localPackageStep.localStaticsMatch(url, request),
     replaceRules: url => doubleCloudCore._replaceRules(url),
     xunjian: Boolean(runtimeConfig.xunjian),
   }),

@@ -8,7 +8,7 @@ const STRANGER = 'https://stranger.test/';
 
 const requestFrom = (
   url: string,
-  [from = '', ...around]: string[],
+  [frameUrl = '', ...around]: string[],
   resourceType: ResourceType = 'xhr',
   method = 'GET',
 ) => ({
@@ -16,7 +16,7 @@ const requestFrom = (
   method,
   resourceType,
   page: {} as Page,
-  frame: { isMainFrame: around.length === 0, url: from, around },
+  frame: { isMainFrame: around.length === 0, url: frameUrl, around },
 });
 
 test.each<[frames: string[], type: ResourceType, method: string, isSent: boolean]>([

@@ -52,19 +52,19 @@ export const needsLookUp = (request: PageRequest): boolean =>
   isUnverifiedHost(request.url) &&
   (isForCoursewaresView(request) || roleOfFrame(...pagesBehind(request)) !== 'guest');
 
-/**
- * Gives requests of strangers' pages to the service, and to each other's sites, an empty "Cookie" header. The engine adds
- * the student's cookies only where there is no such header.
- */
-export function withoutCookies(
-  request: PageRequest,
-  headers: Record<string, string>,
-): Record<string, string> {
-  const isOfStranger = isServiceAddress(request.url)
+/** Whether a stranger's page makes this request to the service, or to the site of another stranger. */
+export const isSentWithoutCookies = (request: PageRequest): boolean =>
+  isServiceAddress(request.url)
     ? roleOfFrame(...pagesBehind(request)) === 'stranger'
     : isBetweenStrangers(request);
-  return isOfStranger ? { ...headers, Cookie: '' } : headers;
-}
+
+/**
+ * Gives such requests an empty "Cookie" header. The engine adds the student's cookies only where there is no such header.
+ */
+export const withoutCookies = (
+  request: PageRequest,
+  headers: Record<string, string>,
+): Record<string, string> => (isSentWithoutCookies(request) ? { ...headers, Cookie: '' } : headers);
 
 /**
  * Whether a stranger's page or courseware asks another stranger's site, where the student may be signed in as well.

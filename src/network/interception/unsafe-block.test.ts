@@ -6,7 +6,7 @@ import { UnSafeBlock } from './unsafe-block';
 
 let isOn: boolean;
 let showsPage: boolean;
-let answer: (value: unknown) => void;
+let answerLookUp: (value: unknown) => void;
 const lookUp = vi.fn();
 const report = vi.fn();
 const page = Object.assign(new Events<{ 'did-navigate': []; 'did-stop-loading': [] }>(), {
@@ -18,7 +18,7 @@ beforeEach(() => {
   isOn = true;
   showsPage = true;
   vi.clearAllMocks();
-  lookUp.mockImplementation(() => new Promise(resolve => (answer = resolve)));
+  lookUp.mockImplementation(() => new Promise(resolve => (answerLookUp = resolve)));
 });
 
 const block = new UnSafeBlock({
@@ -43,16 +43,16 @@ test.each<[string, ResourceType, boolean]>([
 ])('%s as %s is looked up: %s', (url, type, isLookedUp) => {
   void navigate(url, type);
   expect(lookUp).toHaveBeenCalledTimes(isLookedUp ? 1 : 0);
-  answer?.({ errNo: 0, data: {} });
+  answerLookUp?.({ errNo: 0, data: {} });
 });
 
 test('one look-up serves all addresses requested meanwhile, and the unsafe page is replaced only once', async () => {
-  const first = navigate('https://bad.test/1');
+  const firstVisit = navigate('https://bad.test/1');
   await Promise.all([navigate('https://bad.test/2'), navigate('https://bad.test/3')]);
   expect(lookUp).toHaveBeenCalledTimes(1);
-  answer({ errNo: 0, data: { block: true } });
+  answerLookUp({ errNo: 0, data: { block: true } });
   page.emit('did-navigate');
-  await first;
+  await firstVisit;
   expect(report.mock.calls.map(([point]) => [point.blockUrl, point.isBlock, point.blockFailed])).toEqual([
     ['https://bad.test/1', true, 0],
     ['https://bad.test/2', true, 0],
@@ -62,10 +62,10 @@ test('one look-up serves all addresses requested meanwhile, and the unsafe page 
 });
 
 test('an unsafe download, which shows no page, replaces the page that started it', async () => {
-  const download = navigate('https://bad.test/setup.exe');
-  answer({ errNo: 0, data: { block: true } });
+  const visit = navigate('https://bad.test/setup.exe');
+  answerLookUp({ errNo: 0, data: { block: true } });
   page.emit('did-stop-loading');
-  await download;
+  await visit;
   expect(page.replaceURL).toHaveBeenCalledTimes(1);
 });
 
@@ -75,7 +75,7 @@ test('a page is not replaced if the student has left the unsafe one before the a
   page.emit('did-navigate');
   await Promise.resolve();
   page.url = 'https://home.test/';
-  answer({ errNo: 0, data: { block: true } });
+  answerLookUp({ errNo: 0, data: { block: true } });
   await visit;
   expect(page.replaceURL).not.toHaveBeenCalled();
 });
@@ -86,7 +86,7 @@ test('a second link to the unsafe host, clicked before the first one has led the
   page.emit('did-stop-loading');
   await Promise.resolve();
   page.url = 'https://bad.test/2';
-  answer({ errNo: 0, data: { block: true } });
+  answerLookUp({ errNo: 0, data: { block: true } });
   await visit;
   expect(page.replaceURL).toHaveBeenCalledTimes(1);
 });

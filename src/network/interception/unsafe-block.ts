@@ -73,14 +73,14 @@ export class UnSafeBlock {
 
   private async lookUpHost(host: string, url: string, request: Navigation): Promise<void> {
     this.waitingUrls.set(host, []);
-    const arrival = arrivalOf(request);
+    const whenArrived = waitForArrival(request);
     const start = Date.now();
     const verdict = await this.requestForBlock(request.url, request.page?.url || 'pc_electron');
     this.reportData(host, url, { ...verdict, queryTime: Date.now() - start });
     if (verdict.blockFailed) return;
     this.queryCount += 1;
     HttpLog.info('处理不安全链接', `url: ${url}, isBlock: ${verdict.isBlock}`);
-    if (verdict.isBlock) await this.toInterceptPage(request.page, host, arrival);
+    if (verdict.isBlock) await this.toInterceptPage(request.page, host, whenArrived);
   }
 
   private async requestForBlock(url: string, refurl: string): Promise<Omit<Verdict, 'queryTime'>> {
@@ -104,13 +104,17 @@ export class UnSafeBlock {
     }
   }
 
-  private async toInterceptPage(page: Page | null, host: string, arrival: Promise<string>): Promise<void> {
+  private async toInterceptPage(
+    page: Page | null,
+    host: string,
+    whenArrived: Promise<string>,
+  ): Promise<void> {
     if (!this.needs.showsPage()) return;
     try {
       if (!page) throw new Error('no page to replace');
       // The student may have gone on, or back, while the address was looked up. If he has clicked on a second link to the
       // unsafe host, the page arrived there only by that.
-      const arrivalHost = await arrival;
+      const arrivalHost = await whenArrived;
       if (![arrivalHost, host].includes(siteShownBy(page))) return;
       // The way back must not lead to the unsafe address.
       await page.replaceURL(renderProtocol.unSafe);
@@ -125,7 +129,7 @@ export class UnSafeBlock {
  * sooner, the student could not go back to the previous one. A download ends without a new page, so the host is that of
  * the page which started it.
  */
-async function arrivalOf({ page, resourceType }: Navigation): Promise<string> {
+async function waitForArrival({ page, resourceType }: Navigation): Promise<string> {
   if (!page) return '';
   if (resourceType === 'mainFrame') {
     await new Promise<void>(resolve => {

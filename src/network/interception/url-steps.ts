@@ -32,7 +32,7 @@ export const SOURCE_KEY = 'na__qel_source__';
 export const NEED_REDIRECT = '*needredirect*';
 const LOOPBACK = '127.0.0.1';
 
-export function urlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
+export function createUrlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
   const localToOnline: UrlStep = (url, { resourceType }) => {
     if (!url.includes(NEED_REDIRECT)) return undefined;
     HttpLog.debug(`[requestInterceptor - needredirect] - [${url} ${resourceType}]`);
@@ -114,7 +114,7 @@ export function urlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
 }
 
 /** Where the request goes in the end. A step that fails on an address leaves it as it is. */
-export function rewrittenUrl(steps: readonly UrlStep[], request: ChainRequest): string {
+export function rewriteUrl(steps: readonly UrlStep[], request: ChainRequest): string {
   let url = request.url;
   for (const step of steps) {
     try {

@@ -105,15 +105,15 @@ export class LocalLoadManager {
   }
 
   getModuleCachedInfo(url: string): ModuleCachedInfo {
-    const notCached = { module: '', moduleCached: false, page: '', pageCached: false };
+    const uncachedInfo = { module: '', moduleCached: false, page: '', pageCached: false };
     const address = this.lorqConfig.open ? parseModuleAddress(url, this.getPrefixPath()) : null;
-    if (!address) return notCached;
+    if (!address) return uncachedInfo;
     const { module, page } = address;
     if (this.lorqConfig.modules.includes(module)) {
       LorqLog.info(`getModuleCachedInfo: disabled module=${module} 不进行Lorq逻辑！`);
-      return { ...notCached, module, page };
+      return { ...uncachedInfo, module, page };
     }
-    const routes = this.localRoutes(module);
+    const routes = this.findLocalRoutes(module);
     const pageCached = page !== '' && routes.some(route => route.split(/[\\/]/).at(-1) === page);
     return { module, page, moduleCached: routes.length > 0, pageCached };
   }
@@ -124,25 +124,25 @@ export class LocalLoadManager {
     const address = parseModuleAddress(url, this.getPrefixPath());
     // Files directly in the module's folder are parts of its pages, which come from the service.
     if (!address?.asset.includes('/') || this.lorqConfig.modules.includes(address.module)) return '';
-    const file = this.localFile(address);
-    if (!file) return '';
-    this.reportUse(address.module, file);
+    const filePath = this.findLocalFile(address);
+    if (!filePath) return '';
+    this.reportUse(address.module, filePath);
     return url.replace('https', 'preloadcached');
   }
 
   /** Assets that others refer to relatively never pass `urlReplace`, so the file is found by the address alone. */
   private async serveFile(url: string): Promise<StreamAnswer | null> {
     const address = parseModuleAddress(url, this.appConfig?.prefix_path ?? '');
-    const file = (address && this.localFile(address)) || (await this.fetchFromOrigin(url, address));
-    if (!file) return null;
+    const filePath = (address && this.findLocalFile(address)) || (await this.fetchFromOrigin(url, address));
+    if (!filePath) return null;
     const { default: mime } = await import('mime');
-    const type = mime.getType(file);
+    const contentType = mime.getType(filePath);
     return {
       headers: {
-        'Content-Type': type ? `${type}; charset=utf-8` : UNKNOWN_TYPE,
-        localPath: file,
+        'Content-Type': contentType ? `${contentType}; charset=utf-8` : UNKNOWN_TYPE,
+        localPath: filePath,
       },
-      data: createReadStream(file),
+      data: createReadStream(filePath),
     };
   }
 
@@ -150,7 +150,7 @@ export class LocalLoadManager {
     url: string,
     address: { module: string; asset: string } | null,
   ): Promise<string | null> {
-    const root = address && this.versionFolder(address.module);
+    const root = address && this.findVersionFolder(address.module);
     const origin = url.replace('preloadcached', 'https');
     if (!root || !this.isOfService(origin, address.module)) return null;
     try {
@@ -175,17 +175,17 @@ export class LocalLoadManager {
     return isModuleLocation && createSiteCheck([...this.needs.safeDomains, ...listedHosts])(url);
   }
 
-  private localFile({ module, asset }: { module: string; asset: string }): string | null {
-    const root = this.versionFolder(module);
+  private findLocalFile({ module, asset }: { module: string; asset: string }): string | null {
+    const root = this.findVersionFolder(module);
     return root && asset ? findFile(root, asset) : null;
   }
 
-  private versionFolder(module: string): string | null {
-    const [page] = this.localRoutes(module);
+  private findVersionFolder(module: string): string | null {
+    const [page] = this.findLocalRoutes(module);
     return page ? dirname(page) : null;
   }
 
-  private localRoutes(module: string): string[] {
+  private findLocalRoutes(module: string): string[] {
     return moduleOf(this.appConfig, module)?.localRoutes ?? [];
   }
 
@@ -208,9 +208,9 @@ export class LocalLoadManager {
     else this.readPrefixSoon(PREFIX_RETRY_MS);
   }
 
-  private readPrefixSoon(delay: number): void {
+  private readPrefixSoon(delayMs: number): void {
     clearTimeout(this.refreshTimer);
-    this.refreshTimer = setTimeout(() => inBackground('module list', this._queryPrefix()), delay).unref();
+    this.refreshTimer = setTimeout(() => inBackground('module list', this._queryPrefix()), delayMs).unref();
   }
 
   private reportUse(module: string, page: string): void {

@@ -5,20 +5,20 @@ const runningFetches = new Map<string, Promise<void>>();
 
 /** Fetches a file of a module's version that is not there, and returns its path. Calls for one file share a fetch. */
 export async function fetchMissing(url: string, root: string, name: string): Promise<string> {
-  const file = pathBelow(root, decodeURIComponent(name));
-  if (!file) throw new Error(`${name} leads out of the module`);
-  if (!runningFetches.has(file)) {
+  const filePath = pathBelow(root, decodeURIComponent(name));
+  if (!filePath) throw new Error(`${name} leads out of the module`);
+  if (!runningFetches.has(filePath)) {
     runningFetches.set(
-      file,
-      fetchTo(file, url).finally(() => runningFetches.delete(file)),
+      filePath,
+      fetchTo(filePath, url).finally(() => runningFetches.delete(filePath)),
     );
   }
-  await runningFetches.get(file);
-  return file;
+  await runningFetches.get(filePath);
+  return filePath;
 }
 
 /** The code for downloads is large, and few starts need it in this process. */
-async function fetchTo(file: string, url: string): Promise<void> {
+async function fetchTo(filePath: string, url: string): Promise<void> {
   const { fetchFile } = await import('../../downloads/fetch-file');
-  await fetchFile(url, file);
+  await fetchFile(url, filePath);
 }

@@ -40,7 +40,7 @@ export function moduleOf(prefix: LorqPrefix | null, name: string): LorqPrefixMod
 }
 
 /** The listed modules, most important first. Names and versions become folders: others than plain ones are left out. */
-export function listedModules({ data }: LorqListResponse): LorqModuleInfo[] {
+export function listModules({ data }: LorqListResponse): LorqModuleInfo[] {
   const modules = Object.values(data?.modules ?? {}).filter(
     ({ name, resources }) =>
       isPlainName(name) && !PREFIX_FIELDS.includes(name) && (!resources?.hash || isPlainName(resources.hash)),
@@ -50,17 +50,17 @@ export function listedModules({ data }: LorqListResponse): LorqModuleInfo[] {
 
 /**
  * The new content of prefix.json. What the answer lacks keeps its old value, because without a prefix path no module
- * could be used, and a module that is no longer listed keeps its entry. `localRoutes` returns the pages of a module
+ * could be used, and a module that is no longer listed keeps its entry. `findLocalRoutes` returns the pages of a module
  * that are on this machine.
  */
-export function prefixOf(
+export function mergePrefix(
   answer: LorqListResponse,
   previous: LorqPrefix,
-  localRoutes: (module: string) => string[],
+  findLocalRoutes: (module: string) => string[],
 ): LorqPrefix {
-  const entries = listedModules(answer).map(({ name, host, prefix_path, routes = {} }) => [
+  const entries = listModules(answer).map(({ name, host, prefix_path, routes = {} }) => [
     name,
-    { host, prefix_path, routes: Object.values(routes), localRoutes: localRoutes(name) },
+    { host, prefix_path, routes: Object.values(routes), localRoutes: findLocalRoutes(name) },
   ]);
   const { host, prefix_path } = answer.data ?? {};
   return {

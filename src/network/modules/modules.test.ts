@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { moduleHosts, peer, tarOf } from '../../../service/peers/module-hosts';
-import { addPackageFile, peer as files, setFaults } from '../../../service/peers/package-files';
+import { addPackageFile, peer as packagePeer, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { fetchFile } from '../../downloads/fetch-file';
 import { installModules } from '../../downloads/module-packages';
@@ -13,7 +13,7 @@ import { createTestProcess } from '../../downloads/testing';
 import type { StreamAnswer } from '../schemes/protocol-service';
 import { LocalLoadManager } from './local-load-manager';
 import { fetchMissing } from './missing-files';
-import { prefixOf } from './module-list';
+import { mergePrefix } from './module-list';
 import { createModuleLRUCache } from './module-lru-cache';
 import { PreloadHelper } from './preload-helper';
 
@@ -27,7 +27,7 @@ let service: Service;
 let dest: string;
 
 beforeEach(async () => {
-  service = await new Service([peer, files]).start();
+  service = await new Service([peer, packagePeer]).start();
   dest = await mkdtemp(join(tmpdir(), 'modules-'));
   moduleHosts.modules = {};
 });
@@ -39,21 +39,22 @@ afterEach(async () => {
 afterAll(() => heavyWork.end());
 
 /** A run of the client over what earlier runs have left. */
-function startRun(disabled: string[] = [], scheme = 'http') {
+function startRun(disabledModules: string[] = [], scheme = 'http') {
   const preloadHelper = new PreloadHelper({
     dest,
     listUrl: `${service.origin.replace('http', scheme)}/lorq/list`,
     appId: 'me',
     request: async url => (await fetch(url.replace(scheme, 'http'))).json(),
-    disabledModules: () => disabled,
+    disabledModules: () => disabledModules,
     install: (packages, context) => heavyWork.run('installModules', packages, context),
     fileList: createModuleLRUCache(),
   });
   return preloadHelper;
 }
 
-const prefix = async () => JSON.parse(await readFile(join(dest, 'prefix.json'), 'utf8'));
-const downloaded = () => service.requests.flatMap(({ path }) => /package\/(.+)\.tar/.exec(path)?.[1] ?? []);
+const readPrefix = async () => JSON.parse(await readFile(join(dest, 'prefix.json'), 'utf8'));
+const listDownloads = () =>
+  service.requests.flatMap(({ path }) => /package\/(.+)\.tar/.exec(path)?.[1] ?? []);
 
 test('new modules are downloaded by priority and listed in prefix.json, and their old versions deleted', async () => {
   moduleHosts.modules = {
@@ -62,10 +63,10 @@ test('new modules are downloaded by priority and listed in prefix.json, and thei
     off: { hash: 'o1', priority: 3, files: FILES },
     '../out': { hash: 'x', priority: 9, files: FILES },
   };
-  const first = startRun(['off']);
-  await first._bootstrap();
-  expect(downloaded()).toEqual(['high/h1', 'low/l1']);
-  expect(await prefix()).toMatchObject({
+  const firstRun = startRun(['off']);
+  await firstRun._bootstrap();
+  expect(listDownloads()).toEqual(['high/h1', 'low/l1']);
+  expect(await readPrefix()).toMatchObject({
     host: service.origin,
     prefix_path: '/static/fe',
     low: { routes: ['/index.html'], localRoutes: [join(dest, 'low/l1/index.html')] },
@@ -73,17 +74,17 @@ test('new modules are downloaded by priority and listed in prefix.json, and thei
   });
 
   moduleHosts.modules.low!.hash = 'l2';
-  await first._request();
-  await first._request();
-  expect(downloaded()).toEqual(['high/h1', 'low/l1', 'low/l2']);
-  first.stop();
+  await firstRun._request();
+  await firstRun._request();
+  expect(listDownloads()).toEqual(['high/h1', 'low/l1', 'low/l2']);
+  firstRun.stop();
 
   // The next run finds both versions and drops the old one.
-  const second = startRun(['off']);
-  await second._bootstrap();
-  expect(downloaded()).toHaveLength(3);
+  const secondRun = startRun(['off']);
+  await secondRun._bootstrap();
+  expect(listDownloads()).toHaveLength(3);
   expect(await readdir(join(dest, 'low'))).toEqual(['l2']);
-  second.stop();
+  secondRun.stop();
 });
 
 test('an unusable module does not affect those that were downloaded before it', async () => {
@@ -93,12 +94,12 @@ test('an unusable module does not affect those that were downloaded before it', 
   };
   const run = startRun();
   await run._bootstrap();
-  expect(await prefix()).toMatchObject({
+  expect(await readPrefix()).toMatchObject({
     good: { localRoutes: [join(dest, 'good/g1/index.html')] },
     bad: { localRoutes: [] },
   });
   await run._request();
-  expect(downloaded().filter(name => name === 'good/g1')).toHaveLength(1);
+  expect(listDownloads().filter(name => name === 'good/g1')).toHaveLength(1);
   run.stop();
 });
 
@@ -106,26 +107,26 @@ test('a service that lists its modules over https can not have them downloaded o
   moduleHosts.modules = { m: { hash: 'm1', priority: 1, files: FILES } };
   const run = startRun([], 'https');
   await run._bootstrap();
-  expect(downloaded()).toEqual([]);
+  expect(listDownloads()).toEqual([]);
   run.stop();
 });
 
 test('an error of the service leaves the list of modules unchanged', () => {
   const previous = { host: 'h', prefix_path: '/static/fe', m: { localRoutes: ['/m/v1/index.html'] } };
-  expect(prefixOf({ errNo: 5, data: {} }, previous, () => [])).toEqual(previous);
+  expect(mergePrefix({ errNo: 5, data: {} }, previous, () => [])).toEqual(previous);
 });
 
 test('module downloads stop when a class begins, and continue after it', async () => {
   moduleHosts.modules = { m: { hash: 'm1', priority: 1, files: FILES } };
   const run = startRun();
-  const starting = run._bootstrap();
+  const whenStarted = run._bootstrap();
   run.stop();
-  await starting;
+  await whenStarted;
   await run._request();
-  expect(downloaded()).toEqual([]);
+  expect(listDownloads()).toEqual([]);
   run.start();
   await run._request();
-  expect(downloaded()).toEqual(['m/m1']);
+  expect(listDownloads()).toEqual(['m/m1']);
   run.stop();
 });
 
@@ -134,10 +135,10 @@ test('module versions that were not used for eight days are deleted', async () =
     ['old', 8 * DAY_MS + 1000],
     ['young', 8 * DAY_MS - 60_000],
   ];
-  for (const [name, age] of versions) {
+  for (const [name, ageMs] of versions) {
     const folder = join(dest, 'm', name);
     await mkdir(folder, { recursive: true });
-    await utimes(folder, new Date(), new Date(Date.now() - age));
+    await utimes(folder, new Date(), new Date(Date.now() - ageMs));
   }
   await startRun().prepare();
   expect(await readdir(join(dest, 'm'))).toEqual(['young']);
@@ -146,16 +147,16 @@ test('module versions that were not used for eight days are deleted', async () =
 test.each([
   ['leads out of its folder', 'm', { '../../../evil': 'x' }],
   ['has no folder of the module', 'other', {}],
-])('an archive that %s leaves the good version alone', async (_, top, files) => {
+])('an archive that %s leaves the good version alone', async (_, topFolder, files) => {
   await mkdir(join(dest, 'm/good'), { recursive: true });
-  const { path } = addPackageFile('m.tar', tarOf(top, { 'index.html': '', ...files }));
+  const { path } = addPackageFile('m.tar', tarOf(topFolder, { 'index.html': '', ...files }));
   const tarURL = service.origin + path;
   const install = heavyWork.run('installModules', [{ tarURL, dest, filename: 'm', hash: 'bad' }]);
   const isRefused = await install.then(
     () => false,
     () => true,
   );
-  expect(isRefused).toBe(top === 'm');
+  expect(isRefused).toBe(topFolder === 'm');
   expect(service.requests.map(({ path }) => path)).toContain(path);
   expect(await readdir(join(dest, 'm'))).toEqual(['good']);
   expect(existsSync(join(dest, 'evil')) || existsSync(join(dest, '../evil'))).toBe(false);
@@ -165,10 +166,10 @@ test('what a killed client has left of a module is replaced by the next download
   const tarURL = service.origin + addPackageFile('m.tar', tarOf('m', FILES)).path;
   const install = () => heavyWork.run('installModules', [{ tarURL, dest, filename: 'm', hash: 'v1' }]);
   setFaults({ 'm.tar': { silentAfter: 500 } });
-  const killed = expect(install()).rejects.toThrow('has ended');
+  const whenKilled = expect(install()).rejects.toThrow('has ended');
   await vi.waitFor(async () => expect(await readdir(dest)).toHaveLength(1));
   heavyWork.end();
-  await killed;
+  await whenKilled;
   setFaults({});
   await install();
   expect(await readdir(dest)).toEqual(['m', 'm.tar']);
@@ -222,11 +223,11 @@ async function startManager({ lorq = { open: true, modules: ['off'] }, isOn = 1 
 
 test('assets of a cached module come from the disk, its pages do not', async () => {
   const { manager, report, requestFile } = await startManager();
-  const local = manager.urlReplace('https://h/static/fe/m/js/a.js?v=1');
-  expect(local).toBe('preloadcached://h/static/fe/m/js/a.js?v=1');
+  const localUrl = manager.urlReplace('https://h/static/fe/m/js/a.js?v=1');
+  expect(localUrl).toBe('preloadcached://h/static/fe/m/js/a.js?v=1');
   manager.urlReplace('https://h/static/fe/m/css/a.css');
   expect(report).toHaveBeenCalledTimes(1);
-  const answer = await requestFile(local);
+  const answer = await requestFile(localUrl);
   expect(answer?.headers['Content-Type']).toBe('text/javascript; charset=utf-8');
   expect(await text(answer!.data)).toBe('a()');
   expect(await requestFile('preloadcached://h/static/fe/m/../../../secret.png')).toBeNull();
@@ -267,14 +268,18 @@ test.each([
 
 test('a missing file of a module is fetched only from where the service has its modules', async () => {
   const { requestFile } = await startManager();
-  const save = async (_url: string, file: string) => {
+  const saveFile = async (_url: string, file: string) => {
     await mkdir(dirname(file), { recursive: true });
     await writeFile(file, 'b()');
   };
-  const fetched = vi.mocked(fetchFile).mockClear().mockImplementationOnce(save).mockImplementationOnce(save);
+  const fetchSpy = vi
+    .mocked(fetchFile)
+    .mockClear()
+    .mockImplementationOnce(saveFile)
+    .mockImplementationOnce(saveFile);
   for (const place of ['evil.test', 'www.service.test/courseware/7'])
     expect(await requestFile(`preloadcached://${place}/static/fe/m/js/b.js`)).toBeNull();
-  expect(fetched).not.toHaveBeenCalled();
+  expect(fetchSpy).not.toHaveBeenCalled();
   for (const file of ['www.service.test/static/fe/m/js/b.js', 'cdn.test/v2/static/fe/m/js/c.js'])
     expect(await text((await requestFile(`preloadcached://${file}`))!.data)).toBe('b()');
 });

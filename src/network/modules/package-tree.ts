@@ -15,18 +15,18 @@ interface Folder {
 export class PackageTree {
   constructor(readonly root: string) {}
 
-  async modules(): Promise<string[]> {
-    return (await this.folders(this.root)).map(({ name }) => name);
+  async listModules(): Promise<string[]> {
+    return (await this.listFolders(this.root)).map(({ name }) => name);
   }
 
   /** Oldest first. */
-  async versions(module: string): Promise<string[]> {
-    const folders = await this.folders(join(this.root, module));
+  async listVersions(module: string): Promise<string[]> {
+    const folders = await this.listFolders(join(this.root, module));
     return folders.sort((a, b) => a.modifiedTime - b.modifiedTime).map(({ name }) => name);
   }
 
   /** Full paths of a version's pages. */
-  async pages(module: string, version: string): Promise<string[]> {
+  async listPages(module: string, version: string): Promise<string[]> {
     const folder = join(this.root, module, version);
     const names = await readdir(folder).catch(() => []);
     return names.filter(name => name.includes('.html')).map(name => join(folder, name));
@@ -38,17 +38,17 @@ export class PackageTree {
 
   /** Versions that nothing has touched for more than seven whole days. */
   async deleteExpiredDirs(now = Date.now()): Promise<void> {
-    for (const module of await this.modules()) {
-      for (const { name, modifiedTime } of await this.folders(join(this.root, module))) {
-        const age = Math.floor((now - modifiedTime) / DAY_MS);
-        if (age <= EXPIRY_DAYS) continue;
-        LorqLog.info(`${module}下${name}文件已过期，过期${age}天, 准备删除`);
+    for (const module of await this.listModules()) {
+      for (const { name, modifiedTime } of await this.listFolders(join(this.root, module))) {
+        const ageDays = Math.floor((now - modifiedTime) / DAY_MS);
+        if (ageDays <= EXPIRY_DAYS) continue;
+        LorqLog.info(`${module}下${name}文件已过期，过期${ageDays}天, 准备删除`);
         await this.remove(module, name);
       }
     }
   }
 
-  private async folders(path: string): Promise<Folder[]> {
+  private async listFolders(path: string): Promise<Folder[]> {
     try {
       const entries = await readdir(path, { withFileTypes: true });
       const folders = entries.filter(entry => entry.isDirectory());

@@ -9,7 +9,7 @@ import { LorqLog } from '../../base/log/logger';
 import { writeWhole } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import type { ModulePackage } from '../../downloads/module-packages';
-import { type LorqListResponse, type LorqPrefix, listedModules, prefixOf } from './module-list';
+import { type LorqListResponse, type LorqPrefix, listModules, mergePrefix } from './module-list';
 import { getModuleLRUCache, type ModuleLRUCache } from './module-lru-cache';
 import { PackageTree } from './package-tree';
 
@@ -32,7 +32,7 @@ export interface PreloadNeeds {
 
 export class PreloadHelper {
   private readonly tree: PackageTree;
-  private readonly prefixFile: string;
+  private readonly prefixPath: string;
   /** The current version of each module with its pages. */
   private readonly fileList: ModuleLRUCache;
   /** Versions without a page: not worth another download. */
@@ -45,7 +45,7 @@ export class PreloadHelper {
 
   constructor(private readonly needs: PreloadNeeds) {
     this.tree = new PackageTree(needs.dest);
-    this.prefixFile = join(needs.dest, 'prefix.json');
+    this.prefixPath = join(needs.dest, 'prefix.json');
     this.fileList = needs.fileList ?? getModuleLRUCache();
   }
 
@@ -82,7 +82,7 @@ export class PreloadHelper {
 
   async _queryPrefix(): Promise<LorqPrefix> {
     try {
-      return JSON.parse(await readFile(this.prefixFile, 'utf8')) ?? {};
+      return JSON.parse(await readFile(this.prefixPath, 'utf8')) ?? {};
     } catch (error) {
       LorqLog.debug(`读取prefix文件失败: ${error}`);
       return {};
@@ -93,7 +93,7 @@ export class PreloadHelper {
     await this.prepare();
     const answer = await this.fetchList();
     if (!answer?.data) return;
-    for (const { name, resources } of listedModules(answer)) {
+    for (const { name, resources } of listModules(answer)) {
       if (resources?.hash) await this._diff(name);
     }
     await this.downloadProcessTask(answer);
@@ -140,7 +140,7 @@ export class PreloadHelper {
       const areAllInstalled = await this.install(tasks);
       for (const { filename, hash } of tasks) {
         // What arrived before a failure counts, too. Otherwise every refresh would download it again.
-        const isInstalled = areAllInstalled || (await this.tree.versions(filename)).includes(hash);
+        const isInstalled = areAllInstalled || (await this.tree.listVersions(filename)).includes(hash);
         if (isInstalled) await this.recordVersion(filename, hash);
       }
     }
@@ -164,12 +164,12 @@ export class PreloadHelper {
 
   private tasksOf(answer: LorqListResponse): ModulePackage[] {
     const { dest, disabledModules, listUrl } = this.needs;
-    const disabled = disabledModules();
+    const disabledNames = disabledModules();
     // Over plain http an attacker could send other scripts, which would run in the service's pages.
     const toHttps = (url: string) => (listUrl.startsWith('https:') ? url.replace(/^http:/, 'https:') : url);
-    return listedModules(answer).flatMap(({ name, resources: { url, hash } = {} }) => {
+    return listModules(answer).flatMap(({ name, resources: { url, hash } = {} }) => {
       const isKnown = !hash || this.emptyCache.has(hash) || this.fileList.getLocalKeys(name).includes(hash);
-      return !url || isKnown || disabled.includes(name)
+      return !url || isKnown || disabledNames.includes(name)
         ? []
         : [{ tarURL: toHttps(url), dest, filename: name, hash }];
     });
@@ -177,36 +177,36 @@ export class PreloadHelper {
 
   private async _getLocalHash(): Promise<void> {
     await mkdir(this.tree.root, { recursive: true });
-    for (const module of await this.tree.modules()) {
-      const versions = await this.tree.versions(module);
+    for (const module of await this.tree.listModules()) {
+      const versions = await this.tree.listVersions(module);
       this.versionsAtStart.set(module, versions);
       for (const version of versions) await this.recordVersion(module, version);
     }
   }
 
   private async recordVersion(module: string, version: string): Promise<void> {
-    const pages = await this.tree.pages(module, version);
+    const pages = await this.tree.listPages(module, version);
     if (pages.length > 0) this.fileList.put(module, version, pages);
     else this.emptyCache.add(version);
   }
 
   /** Written only when it says something new. */
   private async updatePrefixData(answer: LorqListResponse): Promise<void> {
-    const previous = await this._queryPrefix();
-    const prefix = prefixOf(answer, previous, module => this.localRoutes(module));
-    if (JSON.stringify(prefix) === JSON.stringify(previous)) return;
+    const previousPrefix = await this._queryPrefix();
+    const prefix = mergePrefix(answer, previousPrefix, module => this.findLocalRoutes(module));
+    if (JSON.stringify(prefix) === JSON.stringify(previousPrefix)) return;
     await this._writePrefix(prefix);
     this.notifyRefresh?.();
   }
 
-  private localRoutes(module: string): string[] {
+  private findLocalRoutes(module: string): string[] {
     const [version] = this.fileList.getLocalKeys(module);
     return (version && this.fileList.get(module, version)) || [];
   }
 
   private async _writePrefix(prefix: LorqPrefix): Promise<void> {
     try {
-      await writeWhole(this.prefixFile, JSON.stringify(prefix));
+      await writeWhole(this.prefixPath, JSON.stringify(prefix));
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
       if (code === 'EACCES' || code === 'EPERM') {

@@ -18,11 +18,12 @@ const { screenShot, desktop, documents, vrellDocument } = FILE_DIR;
 const PICTURE_FOLDER_KEYS = [screenShot, desktop, documents, vrellDocument];
 
 /**
- * "Library" or ".config" in the student's home. On Windows "AppData", its two older names, which Windows still links to
- * it, and the roaming folder, wherever they are: a school may keep them on the drive that the student has chosen for
- * pictures. If the roaming folder is a whole drive, it is the client's own folder there.
+ * Folders in which programs keep their settings: "Library" or ".config" in the student's home. On Windows, "AppData", its
+ * two older names, which still lead there, and the roaming folder. There the names count in any place, because a school may
+ * keep these folders on the drive that the student has chosen for pictures. If the roaming folder is a whole drive and so
+ * has no name, the client's own folder in it counts.
  */
-const SETTINGS_FOLDERS = (
+const SETTINGS_FOLDER_NAMES = (
   isWindows
     ? [
         'AppData',
@@ -32,26 +33,31 @@ const SETTINGS_FOLDERS = (
       ]
     : relative(APP_HOME_PATH, APP_DATA_PATH).split(sep, 1)
 )
-  .map(normalizedName)
+  .map(normalizeName)
   .filter(Boolean);
 
 const { LECTURE, DOWNLOAD } = TEMP_SUB_PATH_ENUM;
-const PACKAGE_FOLDERS = new Set(
+const PACKAGE_FOLDER_NAMES = new Set(
   [LECTURE, DOWNLOAD, ...LOCAL_RESOURCE_FOLDERS.map(([, folder]) => folder.split('/', 1)[0]!)].map(
-    normalizedName,
+    normalizeName,
   ),
 );
 /** The model that recognises faces and gestures. Pages fetch it by themselves, and it is only data. */
 const MODEL_FOLDERS = [`${LECTURE}/AI`, `${DOWNLOAD}/${sourceNameNoMap.AI}`];
 
 /** Takes a path or an address, as pages write them. */
-export function isLessonFile(name: unknown): boolean {
-  if (typeof name !== 'string' || name.length > LONGEST_PATH || leadsOutAsPath(name)) return false;
-  const path = pathOf(name);
+export function isLessonFile(pathOrAddress: unknown): boolean {
+  if (
+    typeof pathOrAddress !== 'string' ||
+    pathOrAddress.length > LONGEST_PATH ||
+    leadsOutWhenReadAsPath(pathOrAddress)
+  )
+    return false;
+  const path = pathOf(pathOrAddress);
   if (hasTooLongName(path)) return false;
   return (
     isInside(APP_USER_LOCAL_TEMP_PATH, path) ||
-    PICTURE_FOLDER_KEYS.some(key => isPicture(localData.get(key), path))
+    PICTURE_FOLDER_KEYS.some(key => isInPictureFolder(localData.get(key), path))
   );
 }
 
@@ -65,12 +71,12 @@ const isWindowsAlias = (name: string): boolean => isWindows && /^\w{1,6}~\d+(\.\
  * Whether the path lies in a folder for pictures. That may be the student's whole home, so settings and hidden files
  * are excluded.
  */
-function isPicture(folder: unknown, path: string): boolean {
+function isInPictureFolder(folder: unknown, path: string): boolean {
   if (typeof folder !== 'string' || !folder || !isInside(folder, path)) return false;
-  const [homeFolder = ''] = relative(APP_HOME_PATH, path).split(sep);
+  const [topFolderInHome = ''] = relative(APP_HOME_PATH, path).split(sep);
   const names = relative(folder, path).split(sep);
-  const folderNames = isWindows ? [homeFolder, ...names] : [homeFolder];
-  if (folderNames.some(name => SETTINGS_FOLDERS.includes(normalizedName(name)))) return false;
+  const folderNames = isWindows ? [topFolderInHome, ...names] : [topFolderInHome];
+  if (folderNames.some(name => SETTINGS_FOLDER_NAMES.includes(normalizeName(name)))) return false;
   return !names.some(name => isHidden(name) || isWindowsAlias(name));
 }
 
@@ -78,9 +84,9 @@ function isPicture(folder: unknown, path: string): boolean {
  * Whether courseware may also write and delete the file. Packages are excluded, because a changed one would affect
  * every later lesson that uses it.
  */
-export function isWritableLessonFile(name: unknown): boolean {
-  if (!isLessonFile(name)) return false;
-  const path = pathOf(name as string);
+export function isWritableLessonFile(pathOrAddress: unknown): boolean {
+  if (!isLessonFile(pathOrAddress)) return false;
+  const path = pathOf(pathOrAddress as string);
   const pathInTemp = relative(APP_USER_LOCAL_TEMP_PATH, path);
   const [folder = ''] = pathInTemp.split(sep);
   const isModel = MODEL_FOLDERS.some(modelFolder =>
@@ -88,7 +94,8 @@ export function isWritableLessonFile(name: unknown): boolean {
   );
   // For a file on a server, `pathInTemp` is its whole path, which begins with "\\".
   return (
-    pathInTemp !== '' && (isModel || !(PACKAGE_FOLDERS.has(normalizedName(folder)) || isWindowsAlias(folder)))
+    pathInTemp !== '' &&
+    (isModel || !(PACKAGE_FOLDER_NAMES.has(normalizeName(folder)) || isWindowsAlias(folder)))
   );
 }
 
@@ -97,9 +104,9 @@ export function isWritableLessonFile(name: unknown): boolean {
  * pictures that is allowed for single files only, because nobody has checked what an archive brings along or a folder
  * contains.
  */
-export function isWritableLessonFolder(name: unknown): boolean {
-  if (!isWritableLessonFile(name)) return false;
-  const path = pathOf(name as string);
+export function isReplaceableLessonPath(pathOrAddress: unknown): boolean {
+  if (!isWritableLessonFile(pathOrAddress)) return false;
+  const path = pathOf(pathOrAddress as string);
   return (
     isInside(APP_USER_LOCAL_TEMP_PATH, path) || Boolean(statSync(path, { throwIfNoEntry: false })?.isFile())
   );
@@ -117,8 +124,8 @@ const ESCAPED_SLASH = /%(2f|5c)/;
 export const lessonStorageOf = (folder: string): string =>
   ESCAPED_SLASH.test(folder) ? folder : folder.replace(IN_PACKAGE, `/${LECTURE}/$1/`);
 
-function pathOf(name: string): string {
-  const address = name.replaceAll('\\', '/');
+function pathOf(pathOrAddress: string): string {
+  const address = pathOrAddress.replaceAll('\\', '/');
   return resolve(
     address.startsWith(`${qelliveprotocol}:`)
       ? protocolConvert._convert2filepath(address)
@@ -130,18 +137,18 @@ function pathOf(name: string): string {
  * Some code takes an address, or a name with "\", for a plain path. Tells whether ".." would then lead out of the
  * folder that the name seems to lie in.
  */
-function leadsOutAsPath(name: string): boolean {
-  const forms = [name, name.replaceAll('\\', '/')];
-  const [scheme] = /^[a-z][a-z\d+.-]+:/i.exec(name) ?? [];
+function leadsOutWhenReadAsPath(pathOrAddress: string): boolean {
+  const forms = [pathOrAddress, pathOrAddress.replaceAll('\\', '/')];
+  const [scheme] = /^[a-z][a-z\d+.-]+:/i.exec(pathOrAddress) ?? [];
   if (scheme) return forms.some(form => relative(resolve(scheme), resolve(form)).startsWith('..'));
-  return !isWindows && name.includes('\\') && /(^|[\\/])\.\.([\\/]|$)/.test(name);
+  return !isWindows && pathOrAddress.includes('\\') && /(^|[\\/])\.\.([\\/]|$)/.test(pathOrAddress);
 }
 
 /**
  * A folder's name in lower case, without special characters. Some systems ignore letter case and take "ſ" for "s", and
  * the code that saves pictures leaves some characters out of folder names.
  */
-function normalizedName(folder: string): string {
+function normalizeName(folder: string): string {
   return folder
     .normalize('NFKC')
     .replace(/[^\p{L}\p{N}]/gu, '')

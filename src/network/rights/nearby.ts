@@ -5,7 +5,7 @@ import { HttpServer } from '../http-server';
 import { isOnlinePage, isServiceAddress } from './service-pages';
 
 /** A bare path leads to the service. */
-function absoluteAddress(address: unknown): string {
+function toAbsoluteAddress(address: unknown): string {
   const { appHost } = runtimeConfig;
   return URL.canParse(String(address), appHost) ? new URL(String(address), appHost).href : '';
 }
@@ -31,11 +31,12 @@ export async function refuseHiddenNearby(address: string): Promise<void> {
 
 /** Whether any page may request this address. `preloadcached` holds copies of the service's public modules. */
 export const isPublicAddress = (address: unknown): boolean =>
-  /^(https?|preloadcached):/.test(absoluteAddress(address)) && !isNearbyStranger(absoluteAddress(address));
+  /^(https?|preloadcached):/.test(toAbsoluteAddress(address)) &&
+  !isNearbyStranger(toAbsoluteAddress(address));
 
 /**
  * Whether courseware may request this address. On this computer and around it that is the client's own server alone,
  * which serves what was fetched for lessons.
  */
 export const isAllowedForCourseware = (address: unknown): boolean =>
-  !isNearbyStranger(absoluteAddress(address)) || HttpServer.serves(new URL(absoluteAddress(address)));
+  !isNearbyStranger(toAbsoluteAddress(address)) || HttpServer.serves(new URL(toAbsoluteAddress(address)));

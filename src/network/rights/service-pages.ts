@@ -31,16 +31,19 @@ function isShippedFile(url: string): boolean {
   }
 }
 
-const ORIGINS = [runtimeConfig.appHost, apis.DREM, ...CORE_DOMAIN];
+const SERVICE_ORIGINS = [runtimeConfig.appHost, apis.DREM, ...CORE_DOMAIN];
 /** The service's sites, and the hosts to which its request rules move pages. */
 export const serviceDomains = (): string[] => [
-  ...new Set([...ORIGINS.map(siteOf), ...[...ruleHosts()].map(host => new URL(`https://${host}`).hostname)]),
+  ...new Set([
+    ...SERVICE_ORIGINS.map(siteOf),
+    ...[...readRuleHosts()].map(host => new URL(`https://${host}`).hostname),
+  ]),
 ];
-const isServiceSite = createSiteCheck(ORIGINS);
+const isServiceSite = createSiteCheck(SERVICE_ORIGINS);
 
 /** The service's sites and the hosts that its request rules name: the student's cookies are for these. */
 export function isServiceAddress(url: string): boolean {
-  return isServiceSite(url) || (URL.canParse(url) && ruleHosts().has(new URL(url).host));
+  return isServiceSite(url) || (URL.canParse(url) && readRuleHosts().has(new URL(url).host));
 }
 
 /** Anybody in the same network can answer in the name of a plain http host. */
@@ -61,7 +64,7 @@ export const originOf = (address: string): string =>
   URL.canParse(address) ? new URL(address).origin.replace(/^null$/, '') : '';
 
 let trustedCache = {
-  rules: new Set<string>(),
+  ruleHosts: new Set<string>(),
   configuredOrigins: endpoints.trustedOrigins,
   origins: [] as string[],
 };
@@ -71,16 +74,16 @@ let trustedCache = {
  * each call of each page, so it is made anew only when the request rules have changed.
  */
 export function trustedOrigins(): readonly string[] {
-  const rules = ruleHosts();
+  const ruleHosts = readRuleHosts();
   const configuredOrigins = endpoints.trustedOrigins;
-  if (trustedCache.rules !== rules || trustedCache.configuredOrigins !== configuredOrigins) {
+  if (trustedCache.ruleHosts !== ruleHosts || trustedCache.configuredOrigins !== configuredOrigins) {
     const { protocol } = new URL(runtimeConfig.appHost);
     const addresses = [
       ...(configuredOrigins ?? [runtimeConfig.appHost, apis.DREM]),
-      ...[...rules].map(host => `${protocol}//${host}`),
+      ...[...ruleHosts].map(host => `${protocol}//${host}`),
     ];
     trustedCache = {
-      rules,
+      ruleHosts,
       configuredOrigins,
       origins: [...new Set(addresses.map(originOf))].filter(Boolean),
     };
@@ -91,13 +94,13 @@ export function trustedOrigins(): readonly string[] {
 let parsedRules = { text: '', hosts: new Set<string>() };
 
 /** The hosts in the request rules, which move pages there when their own host is in trouble. */
-function ruleHosts(): Set<string> {
+function readRuleHosts(): Set<string> {
   const text = ruleStore.read() ?? '';
-  if (text !== parsedRules.text) parsedRules = { text, hosts: readHosts(text) };
+  if (text !== parsedRules.text) parsedRules = { text, hosts: parseHosts(text) };
   return parsedRules.hosts;
 }
 
-function readHosts(text: string): Set<string> {
+function parseHosts(text: string): Set<string> {
   try {
     return new Set(rulesIn(JSON.parse(text) as CloudRuleSet[]).map(({ domain }) => domain));
   } catch {

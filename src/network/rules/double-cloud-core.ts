@@ -30,7 +30,7 @@ export class DoubleCloudCore {
   /** The address on the host that the rules name for it, or nothing when none fits. */
   _replaceRules(url: string): string | undefined {
     try {
-      return applyRules(this.rules(), url);
+      return applyRules(this.readRules(), url);
     } catch (error) {
       DoubleCloudLog.error('Domain替换_异常_', error);
       return undefined;
@@ -40,13 +40,13 @@ export class DoubleCloudCore {
   /** The first rule that lists exactly this pattern, or an empty record. */
   _matchHost(pattern: string): CloudRule | Record<string, never> {
     try {
-      return this.rules().find(({ patterns }) => patterns?.includes(pattern)) ?? {};
+      return this.readRules().find(({ patterns }) => patterns?.includes(pattern)) ?? {};
     } catch {
       return {};
     }
   }
 
-  private rules(): CloudRule[] {
+  private readRules(): CloudRule[] {
     const text = this.store.read();
     if (!text) throw new Error('no rules');
     if (this.parsedRules?.text !== text)

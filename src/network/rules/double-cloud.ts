@@ -40,7 +40,7 @@ export interface DoubleCloudNeeds {
   isOffline(): boolean;
   /** Asks the sites that say whether the network is there. */
   hasNetwork(): Promise<boolean>;
-  appInfo(): Record<string, string | number>;
+  readAppInfo(): Record<string, string | number>;
   now(): number;
 }
 
@@ -55,7 +55,7 @@ export class DoubleCloudRules {
   async initLocalRules(): Promise<unknown> {
     try {
       const rules = toRuleSetList({});
-      this.store(rules);
+      this.storeRules(rules);
       if (this.needs.isOffline()) return rules;
       return await this.getBeforeClassRules();
     } catch (error) {
@@ -81,7 +81,7 @@ export class DoubleCloudRules {
     DoubleCloudLog.info('获取课前规则_url:', url);
     if (this.isWithin(MIN_TIME_INTERVAL, this.lastBeforeClassStart)) return undefined;
     this.lastBeforeClassStart = this.needs.now();
-    const { uid } = this.needs.appInfo();
+    const { uid } = this.needs.readAppInfo();
     const answer = await this.doubleCouldRequest(url, Number(uid) ? { uid: String(uid) } : undefined);
     if (answer.errNo !== 0) {
       DoubleCloudLog.error('获取课前规则_失败_res:', JSON.stringify(answer));
@@ -90,7 +90,7 @@ export class DoubleCloudRules {
     // An answer without rules must not replace the last ones.
     if (!isObject(answer.data)) throw new Error('no rules in the answer');
     // The rules of a class stay: the answer to a sign-in may arrive when the student is in class already.
-    this.store(toRuleSetList({ ...serviceRulesIn(this.getAllRules()), front: answer.data }));
+    this.storeRules(toRuleSetList({ ...serviceRulesIn(this.getAllRules()), front: answer.data }));
     this.writeFile(answer.data, CloudRulesTmpKey.Nostrel, '课前双云规则写入错误:');
     DoubleCloudLog.info('获取课前规则_结束');
     return undefined;
@@ -108,8 +108,8 @@ export class DoubleCloudRules {
     const fields = this.courseFields(ids);
     const url = this.getRequestURL(CourseStatus.Ing);
     DoubleCloudLog.info('获取课中规则_url:', url);
-    const timeLimit = delay(RULES_LIMIT_MS, null, { ref: false });
-    const answer = await Promise.race([this.requestCourseRules(url, fields), timeLimit]);
+    const whenTimeIsUp = delay(RULES_LIMIT_MS, null, { ref: false });
+    const answer = await Promise.race([this.requestCourseRules(url, fields), whenTimeIsUp]);
     // A service without rules may answer with an error of its own, such as {"detail": "Not Found"}.
     if (answer?.errNo === undefined) {
       DoubleCloudLog.error('获取课中规则_没有新规则', answer);
@@ -124,7 +124,7 @@ export class DoubleCloudRules {
     // A lesson may have no rules of its own.
     const rules: CloudRuleSet = isObject(answer.data) ? answer.data : { cfg: [] };
     this.writeFile(rules, CloudRulesTmpKey.Course, '课中双云规则写入错误:');
-    this.store(toRuleSetList({ ...serviceRulesIn(this.getAllRules()), course: rules }));
+    this.storeRules(toRuleSetList({ ...serviceRulesIn(this.getAllRules()), course: rules }));
     DoubleCloudLog.info('获取课中规则_结束');
     return true;
   }
@@ -133,7 +133,7 @@ export class DoubleCloudRules {
     try {
       const { course, front } = serviceRulesIn(this.getAllRules());
       if (!course) return;
-      this.store(toRuleSetList({ front }));
+      this.storeRules(toRuleSetList({ front }));
       this.writeFile({ cfg: [] }, CloudRulesTmpKey.Course, 'removeCourseRules error');
       DoubleCloudLog.info('删除课中规则');
     } catch (error) {
@@ -147,7 +147,7 @@ export class DoubleCloudRules {
 
   getRequestURL(type: CourseStatus): string {
     const path = type === CourseStatus.Front ? 'frontreqctrl' : 'reqctrl';
-    const host = ruleHost(String(studentAppConfig._get('appHost') ?? ''));
+    const host = ruleHostOf(String(studentAppConfig._get('appHost') ?? ''));
     return `${host}/dremconf/cloud/${path}?__tips__=${studentAppConfig._get('tips') ?? ''}`;
   }
 
@@ -166,13 +166,13 @@ export class DoubleCloudRules {
   }
 
   /** A clock that was set back must not keep the student out of the class until it has caught up. */
-  private isWithin(interval: number, start: number): boolean {
-    const elapsed = this.needs.now() - start;
-    return elapsed >= 0 && elapsed < interval;
+  private isWithin(intervalMs: number, startTime: number): boolean {
+    const elapsed = this.needs.now() - startTime;
+    return elapsed >= 0 && elapsed < intervalMs;
   }
 
   private courseFields(ids: { lessonId: string | number; courseId: string | number }): Fields {
-    const { uid = '', version = '', versionCode = '', appId = '' } = this.needs.appInfo();
+    const { uid = '', version = '', versionCode = '', appId = '' } = this.needs.readAppInfo();
     const { lessonId, courseId } = ids;
     // The service spells the platform's field so.
     const fields = { lessonId, courseId, uid, version, versionCode, appId, platfromId: '1' };
@@ -183,7 +183,7 @@ export class DoubleCloudRules {
     return Object.fromEntries(texts);
   }
 
-  private store(rules: CloudRuleSet[]): void {
+  private storeRules(rules: CloudRuleSet[]): void {
     this.needs.store.write(JSON.stringify(rules));
   }
 
@@ -215,7 +215,7 @@ function parseRecord(value: unknown): string | Record<string, unknown> {
 }
 
 /** A test environment has a configuration host of its own: "https://dremconf-a.test" beside "https://www-a.test". */
-function ruleHost(appHost: string): string {
+function ruleHostOf(appHost: string): string {
   const { hostname } = URL.canParse(appHost) ? new URL(appHost) : { hostname: '' };
   if (hostname !== endpoints.testDomain && !hostname.endsWith(`.${endpoints.testDomain}`)) return apis.CLOUD;
   return appHost.replace(hostname.split('-', 1)[0]!, 'dremconf');
@@ -235,6 +235,6 @@ export const doubleCloud = new DoubleCloudRules({
   },
   isOffline: () => appState.getState(STATE.APP.IS_ONLINE) === 'offline',
   hasNetwork: () => baseCheckWork.checkHttpStatus(),
-  appInfo: () => (localData.get(LocalDataKey.APP_INFO) ?? {}) as Record<string, string | number>,
+  readAppInfo: () => (localData.get(LocalDataKey.APP_INFO) ?? {}) as Record<string, string | number>,
   now: Date.now,
 });

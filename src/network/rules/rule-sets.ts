@@ -68,9 +68,9 @@ export function checkHost(url: string): string {
   }
   const { protocol, origin, pathname, search, hash, href } = new URL(url);
   if (protocol !== 'http:' && protocol !== 'https:') return href;
-  const rebuilt = origin + pathname.replaceAll('//', '/') + search + hash;
-  if (pathname.includes('//')) DoubleCloudLog.debug(`checkHost - 过滤 pathname 中的双斜杠 - ${rebuilt}`);
-  return rebuilt;
+  const rebuiltUrl = origin + pathname.replaceAll('//', '/') + search + hash;
+  if (pathname.includes('//')) DoubleCloudLog.debug(`checkHost - 过滤 pathname 中的双斜杠 - ${rebuiltUrl}`);
+  return rebuiltUrl;
 }
 
 /** Scheme, path, query and fragment stay. */

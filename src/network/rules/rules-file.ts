@@ -18,7 +18,7 @@ interface RulesDocument {
 }
 
 export class RulesFile {
-  private failures = 0;
+  private failureCount = 0;
   private readonly writeQueue = new KeyedQueue();
 
   constructor(private readonly path: string) {}
@@ -34,7 +34,7 @@ export class RulesFile {
     if (content === null) return;
     let document: RulesDocument;
     try {
-      document = content ? parseDocument(content) : emptyDocument();
+      document = content ? parseDocument(content) : createEmptyDocument();
     } catch (error) {
       return this.startAnew(error, group, type);
     }
@@ -42,7 +42,7 @@ export class RulesFile {
     document.rule[index]!.group = group;
     await mkdir(dirname(this.path), { recursive: true });
     await writeWhole(this.path, JSON.stringify(document));
-    if (content !== undefined) this.failures = 0;
+    if (content !== undefined) this.failureCount = 0;
     const action = content === undefined ? '创建' : '更新';
     DoubleCloudLog.info(`wirteRulesFile - ${action} rule.tmp 文件并写入${phase}规则 - ${this.path}`);
   }
@@ -50,8 +50,8 @@ export class RulesFile {
   /** Replaces a damaged file a few times only: another program may damage it again and again. */
   private async startAnew(error: unknown, group: CloudRule[], type: CloudRulesTmpKey): Promise<void> {
     DoubleCloudLog.error('wirteRulesFile - error ', error instanceof Error ? error.message : error);
-    this.failures += 1;
-    if (this.failures > DOUBLE_CLOUDE_RETRY_MAX_COUNT) return;
+    this.failureCount += 1;
+    if (this.failureCount > DOUBLE_CLOUDE_RETRY_MAX_COUNT) return;
     await rm(this.path, { force: true });
     await this.writeGroup(group, type);
   }
@@ -77,7 +77,7 @@ function parseDocument(text: string): RulesDocument {
   return document;
 }
 
-function emptyDocument(): RulesDocument {
+function createEmptyDocument(): RulesDocument {
   return {
     rule: [
       { from: CloudRulesTmpKey.Nostrel, group: [] },
@@ -88,11 +88,11 @@ function emptyDocument(): RulesDocument {
 
 /** Consecutive rules of one domain become one; the order decides, so others stay apart. */
 function mergeNeighbours(rules: readonly CloudRule[]): CloudRule[] {
-  const merged: { domain: string; patterns: string[] }[] = [];
+  const mergedRules: { domain: string; patterns: string[] }[] = [];
   for (const { domain, patterns = [] } of rules) {
-    const last = merged.at(-1);
-    if (last?.domain === domain) last.patterns.push(...patterns);
-    else merged.push({ domain, patterns: [...patterns] });
+    const lastRule = mergedRules.at(-1);
+    if (lastRule?.domain === domain) lastRule.patterns.push(...patterns);
+    else mergedRules.push({ domain, patterns: [...patterns] });
   }
-  return merged;
+  return mergedRules;
 }

@@ -11,11 +11,11 @@ import { RulesFile } from './rules-file';
 
 let folder: string;
 let path: string;
-let text: string | undefined;
+let storedText: string | undefined;
 const store = {
-  read: () => text,
+  read: () => storedText,
   write: (value: string) => {
-    text = value;
+    storedText = value;
   },
 };
 
@@ -23,7 +23,7 @@ beforeEach(async () => {
   studentAppConfig._bootstrap();
   folder = await mkdtemp(join(tmpdir(), 'rules-'));
   path = join(folder, 'Temp/rules.tmp');
-  text = undefined;
+  storedText = undefined;
 });
 afterEach(() => rm(folder, { recursive: true }));
 
@@ -64,7 +64,7 @@ describe('applying rules', () => {
 });
 
 describe('the rules file', () => {
-  const read = async () => JSON.parse(await readFile(path, 'utf8'));
+  const readDocument = async () => JSON.parse(await readFile(path, 'utf8'));
   const rule = (domain: string, ...patterns: string[]) => ({ domain, patterns });
 
   test('two groups that are written at the same time are both saved, and adjacent rules of a domain merged', async () => {
@@ -74,7 +74,7 @@ describe('the rules file', () => {
       file.wirteRulesFile(set, CloudRulesTmpKey.Nostrel),
       file.wirteRulesFile({ cfg: [rule('C', '/e/')] }, CloudRulesTmpKey.Course),
     ]);
-    expect(await read()).toEqual({
+    expect(await readDocument()).toEqual({
       rule: [
         { from: 'nostrel', group: [rule('A', '/a/', '/b/'), rule('B', '/c/'), rule('A', '/d/')] },
         { from: 'course', group: [rule('C', '/e/')] },
@@ -90,50 +90,51 @@ describe('the rules file', () => {
       await writeFile(path, damage);
       await file.wirteRulesFile({ cfg: [rule('C', '/e/')] }, CloudRulesTmpKey.Course);
       if (damage !== 'null') continue;
-      expect((await read()).rule[1].group).toEqual([rule('C', '/e/')]);
+      expect((await readDocument()).rule[1].group).toEqual([rule('C', '/e/')]);
     }
     expect(await readFile(path, 'utf8')).toBe('{');
   });
 });
 
 describe('fetching rules', () => {
-  const front: CloudRuleSet = { cfg: [{ domain: 'front', patterns: ['/f/'] }] };
-  const course: CloudRuleSet = { cfg: [{ domain: 'course', patterns: ['/c/'] }] };
+  const frontRules: CloudRuleSet = { cfg: [{ domain: 'front', patterns: ['/f/'] }] };
+  const courseRules: CloudRuleSet = { cfg: [{ domain: 'course', patterns: ['/c/'] }] };
   let now: number;
-  let offline: boolean;
+  let isOffline: boolean;
   let uid: string;
-  let answer: (url: string) => unknown;
+  let answerRequest: (url: string) => unknown;
   let requests: { url: string; fields?: Record<string, string> }[];
 
   beforeEach(() => {
     now = 1_000_000;
-    offline = false;
+    isOffline = false;
     uid = '1001';
     requests = [];
-    answer = url => ({ errNo: 0, data: url.includes('front') ? front : course });
+    answerRequest = url => ({ errNo: 0, data: url.includes('front') ? frontRules : courseRules });
   });
 
-  const start = () =>
+  const createRules = () =>
     new DoubleCloudRules({
       store,
       // A disk that is slow holds nobody up.
       file: { wirteRulesFile: () => new Promise(() => {}) } as unknown as RulesFile,
       request: async (url, fields) => {
         requests.push({ url, fields });
-        return answer(url);
+        return answerRequest(url);
       },
-      isOffline: () => offline,
-      hasNetwork: async () => !offline,
-      appInfo: () => ({ uid, version: '1' }),
+      isOffline: () => isOffline,
+      hasNetwork: async () => !isOffline,
+      readAppInfo: () => ({ uid, version: '1' }),
       now: () => now,
     });
 
-  const domains = () => (JSON.parse(text!) as CloudRuleSet[]).map(({ cfg }) => cfg?.[0]?.domain ?? 'empty');
+  const storedDomains = () =>
+    (JSON.parse(storedText!) as CloudRuleSet[]).map(({ cfg }) => cfg?.[0]?.domain ?? 'empty');
 
   test('the rules are fetched at the start, and then only if the last time was more than 500 ms ago', async () => {
-    const rules = start();
+    const rules = createRules();
     await rules.initLocalRules();
-    expect(domains()).toEqual(['front', 'api.velmora.example']);
+    expect(storedDomains()).toEqual(['front', 'api.velmora.example']);
     await rules.updateBeforeClassRules();
     expect(requests).toHaveLength(1);
     now += 501;
@@ -146,16 +147,16 @@ describe('fetching rules', () => {
     ['1001', { uid: '1001' }],
   ])('the rules of the student "%s" are requested with the fields %j', async (student, fields) => {
     uid = student;
-    await start().initLocalRules();
+    await createRules().initLocalRules();
     expect(requests).toMatchObject([{ fields }]);
   });
 
   test('the rules of a class are fetched even after an offline start, and apply until the class ends', async () => {
-    offline = true;
-    const rules = start();
+    isOffline = true;
+    const rules = createRules();
     await rules.initLocalRules();
     expect(await rules.getCourseRules([1, '{"enter":"https://h/room?lessonId=5&courseId=6"}'])).toBe(true);
-    expect(domains()).toEqual(['course', 'empty', 'api.velmora.example']);
+    expect(storedDomains()).toEqual(['course', 'empty', 'api.velmora.example']);
     expect(requests[0]!.fields).toMatchObject({
       lessonId: '5',
       courseId: '6',
@@ -165,28 +166,28 @@ describe('fetching rules', () => {
     });
     rules.removeCourseRules();
     rules.removeCourseRules();
-    expect(domains()).toEqual(['empty', 'api.velmora.example']);
+    expect(storedDomains()).toEqual(['empty', 'api.velmora.example']);
   });
 
   test('the rules of a sign-in that is still under way do not replace those of the class', async () => {
-    const rules = start();
+    const rules = createRules();
     await rules.initLocalRules();
     await rules.getCourseRules({ lessonId: 5, courseId: 6 });
     now += 501;
     await rules.updateBeforeClassRules();
-    expect(domains()).toEqual(['course', 'front', 'api.velmora.example']);
+    expect(storedDomains()).toEqual(['course', 'front', 'api.velmora.example']);
   });
 
   test('a lesson without rules of its own can be entered', async () => {
-    const rules = start();
+    const rules = createRules();
     await rules.initLocalRules();
-    answer = () => ({ errNo: 0, data: [] });
+    answerRequest = () => ({ errNo: 0, data: [] });
     expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(true);
-    expect(domains()).toEqual(['empty', 'front', 'api.velmora.example']);
+    expect(storedDomains()).toEqual(['empty', 'front', 'api.velmora.example']);
   });
 
   test('a clock that was set back does not keep the student out', async () => {
-    const rules = start();
+    const rules = createRules();
     expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(true);
     now -= 3_600_000;
     expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(true);
@@ -196,43 +197,43 @@ describe('fetching rules', () => {
     ['does not answer', () => new Promise(() => {})],
     ['has no rules', () => ({ detail: 'Not Found' })],
     ['has lost the host of the rules', () => Promise.reject(new Error('refused'))],
-  ])('a student can enter a class with the last rules if the service %s', async (_, given) => {
-    const rules = start();
+  ])('a student can enter a class with the last rules if the service %s', async (_, answerOnce) => {
+    const rules = createRules();
     await rules.initLocalRules();
-    answer = given;
+    answerRequest = answerOnce;
     expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(true);
-    expect(domains()).toEqual(['front', 'api.velmora.example']);
+    expect(storedDomains()).toEqual(['front', 'api.velmora.example']);
   });
 
   test('a student without a network cannot enter a class', async () => {
-    offline = true;
-    answer = () => Promise.reject(new Error('no network'));
-    await expect(start().getCourseRules({ lessonId: 1, courseId: 2 })).rejects.toThrow('no network');
+    isOffline = true;
+    answerRequest = () => Promise.reject(new Error('no network'));
+    await expect(createRules().getCourseRules({ lessonId: 1, courseId: 2 })).rejects.toThrow('no network');
   });
 
   test('a local classroom needs no rules', async () => {
-    expect(await start().getCourseRules([1, 'file:///C:/room.html'])).toBe(true);
+    expect(await createRules().getCourseRules([1, 'file:///C:/room.html'])).toBe(true);
     expect(requests).toEqual([]);
   });
 
   test('a student cannot enter a class whose rules the service refuses, and the last rules stay', async () => {
-    const rules = start();
+    const rules = createRules();
     await rules.initLocalRules();
-    answer = () => ({ errNo: 3 });
+    answerRequest = () => ({ errNo: 3 });
     expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBe(false);
     expect(await rules.getCourseRules({ lessonId: 1, courseId: 2 })).toBeUndefined();
-    expect(domains()).toEqual(['front', 'api.velmora.example']);
+    expect(storedDomains()).toEqual(['front', 'api.velmora.example']);
   });
 
   test.each([
     ['no answer', () => Promise.reject(new Error('no network'))],
     ['an answer without rules', () => ({ errNo: 0, data: null })],
-  ])('with %s start and sign-in go on, and the rules in force stay', async (_, given) => {
-    answer = given;
-    const rules = start();
+  ])('with %s start and sign-in go on, and the rules in force stay', async (_, answerOnce) => {
+    answerRequest = answerOnce;
+    const rules = createRules();
     await rules.initLocalRules();
     now += 1000;
     await rules.updateBeforeClassRules();
-    expect(domains()).toEqual(['api.velmora.example']);
+    expect(storedDomains()).toEqual(['api.velmora.example']);
   });
 });

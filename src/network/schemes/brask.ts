@@ -5,21 +5,21 @@ import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
 import { network } from '../../shell';
 import { coursewareHeaders, findFile, LOCAL_RESOURCE_FOLDERS, splitAtToken } from '../local-files';
 
-/** Game-engine courseware is served over loopback only. */
-const FOLDERS = LOCAL_RESOURCE_FOLDERS.slice(0, 3);
+/** Without game-engine courseware, which is served over loopback only. */
+const BRASK_FOLDERS = LOCAL_RESOURCE_FOLDERS.filter(([token]) => !token.startsWith('cocos_'));
 
 /** "brask://x/y/courseware_local_app/pkg/a.css?t=1" is Courseware/app/pkg/a.css of the user temp folder. */
-export function braskFile(tempFolder: string, url: string): string | null {
-  const match = splitAtToken(url, FOLDERS);
+export function findBraskFile(tempFolder: string, url: string): string | null {
+  const match = splitAtToken(url, BRASK_FOLDERS);
   if (!match) return null;
   return findFile(join(tempFolder, match.folder), match.rest.split('?', 1)[0]!);
 }
 
 export function _initProtocol(): void {
   network.schemes.handleStream('brask', async url => {
-    const file = braskFile(APP_USER_LOCAL_TEMP_PATH, url);
-    if (!file) return null;
-    console.log(file);
-    return { headers: coursewareHeaders(url), data: createReadStream(file) };
+    const filePath = findBraskFile(APP_USER_LOCAL_TEMP_PATH, url);
+    if (!filePath) return null;
+    console.log(filePath);
+    return { headers: coursewareHeaders(url), data: createReadStream(filePath) };
   });
 }

@@ -71,9 +71,9 @@ export class ContainerProtocol {
   /** The parameters of a container with their paths in the form that its page can load. */
   _containerParamsFormat(originParams: Params, type?: unknown): Params {
     const pathKeys = PATH_KEYS.filter(key => originParams[key]);
-    const converted = Object.fromEntries(pathKeys.map(key => [key, this.formatPath(originParams[key])]));
-    MainLog.debug(`_containerParamsFormat ${this._isGray ? '' : 'fileUrl'}`, type, converted);
-    return { ...originParams, isCloseFileProtocol: this._isGray, ...converted };
+    const convertedPaths = Object.fromEntries(pathKeys.map(key => [key, this.formatPath(originParams[key])]));
+    MainLog.debug(`_containerParamsFormat ${this._isGray ? '' : 'fileUrl'}`, type, convertedPaths);
+    return { ...originParams, isCloseFileProtocol: this._isGray, ...convertedPaths };
   }
 
   private formatPath(value: unknown): unknown {

@@ -10,7 +10,7 @@ describe.each([
   const sep = windows ? '\\' : '/';
 
   // What a browser does to an address before it asks for it.
-  const asAsked = (url: string) => {
+  const toRequestedUrl = (url: string) => {
     const { hostname, pathname } = new URL(
       url.replace(/^\w+:\/\/([a-z]):/i, 'https://$1').replace(/^\w+:/, 'https:'),
     );
@@ -21,18 +21,18 @@ describe.each([
     'the path of the file %s is restored from every form of its address',
     name => {
       const convert = new ProtocolConvert(windows);
-      const file = [folder, name].join(sep);
+      const filePath = [folder, name].join(sep);
       for (const round of [1, 2]) {
-        const url = convert._localFile2ProtocolUrl(file, scheme);
-        expect(convert._protocolUrl2LocalFile(asAsked(url), scheme), `round ${round}`).toBe(file);
-        const flagged = convert._convert2protocolWithDiskFlag(file, scheme);
-        expect(convert._convert2filepath(flagged)).toBe(file);
-        expect(convert._convert2filepath(asAsked(flagged))).toBe(file);
+        const url = convert._localFile2ProtocolUrl(filePath, scheme);
+        expect(convert._protocolUrl2LocalFile(toRequestedUrl(url), scheme), `round ${round}`).toBe(filePath);
+        const flaggedUrl = convert._convert2protocolWithDiskFlag(filePath, scheme);
+        expect(convert._convert2filepath(flaggedUrl)).toBe(filePath);
+        expect(convert._convert2filepath(toRequestedUrl(flaggedUrl))).toBe(filePath);
       }
-      expect(convert._localFile2ProtocolUrl(convert._filePath2fileUrl(file), scheme)).toBe(
-        convert._localFile2ProtocolUrl(file, scheme),
+      expect(convert._localFile2ProtocolUrl(convert._filePath2fileUrl(filePath), scheme)).toBe(
+        convert._localFile2ProtocolUrl(filePath, scheme),
       );
-      expect(convert._convert2filepath(file)).toBe(file);
+      expect(convert._convert2filepath(filePath)).toBe(filePath);
     },
   );
 });

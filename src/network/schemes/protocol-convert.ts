@@ -21,7 +21,7 @@ export class ProtocolConvert {
     MainLog.debug('_localFile2ProtocolUrl ', address);
     if (classifyAddress(address) === 'page') return address;
     const filePath = this._fileUrl2FilePath(address);
-    return orUnchanged(filePath, '_localFile2ProtocolUrl error:', () => {
+    return convertOrKeep(filePath, '_localFile2ProtocolUrl error:', () => {
       const { root, rest } = this.splitRoot(filePath);
       const urlRoot = `${scheme}://${root.replace(/[/:]/, '').toLowerCase()}`;
       const cacheHits = this.roots.has(root) ? 1 : 0;
@@ -38,7 +38,7 @@ export class ProtocolConvert {
       MainLog.warn('Invalid protocol URL format:', url);
       return url;
     }
-    return orUnchanged(url, '_protocolUrl2LocalFile error: ', () => {
+    return convertOrKeep(url, '_protocolUrl2LocalFile error: ', () => {
       const hostAndPath = url.startsWith(prefix) ? url.slice(prefix.length) : url;
       // The form with the whole path, "C:\a" or "/Users/a", may come back from a page as it was given.
       const [, host = '', rest = ''] = /^[\\/]*([^\\/]+)(.*)$/s.exec(hostAndPath) ?? [];
@@ -52,14 +52,14 @@ export class ProtocolConvert {
 
   _fileUrl2FilePath(text: string): string {
     if (!text.startsWith('file:')) return text;
-    return orUnchanged(text, '_fileUrl2FilePath error:', () =>
+    return convertOrKeep(text, '_fileUrl2FilePath error:', () =>
       fileURLToPath(text, { windows: this.isWindows }),
     );
   }
 
   _filePath2fileUrl(text: string): string {
     if (!text || text.startsWith('file:')) return text;
-    return orUnchanged(
+    return convertOrKeep(
       text,
       '_filePath2fileUrl error:',
       () => pathToFileURL(text, { windows: this.isWindows }).href,
@@ -72,7 +72,7 @@ export class ProtocolConvert {
 
   /** Scheme and whole path: containers append to it, and the browser brings the result into the usual form. */
   _convert2protocolWithDiskFlag(address: string, scheme: string): string {
-    return orUnchanged(address, '_convert2protocolWithDiskFlag error', () => {
+    return convertOrKeep(address, '_convert2protocolWithDiskFlag error', () => {
       if (classifyAddress(address) === 'page') return address;
       return `${scheme}://${escapeInPath(this._fileUrl2FilePath(address))}`;
     });
@@ -104,7 +104,7 @@ function escapeInPath(text: string): string {
   return text.replace(/[%#?]/g, encodeURIComponent);
 }
 
-function orUnchanged(input: string, label: string, convert: () => string): string {
+function convertOrKeep(input: string, label: string, convert: () => string): string {
   try {
     return convert();
   } catch (error) {

@@ -19,10 +19,10 @@ export class ProtocolManager {
 
   /** Each on its own: one that fails must not leave the client without its pages. */
   _whenAppReady(): void {
-    const pages = ['vedozeroz', 'qelwasm'].map(
+    const pageInstallers = ['vedozeroz', 'qelwasm'].map(
       scheme => () => this.service.interceptCustomFileProtocol(scheme),
     );
-    for (const install of [...this.installers, ...pages]) {
+    for (const install of [...this.installers, ...pageInstallers]) {
       try {
         install();
       } catch (error) {

@@ -44,7 +44,7 @@ export class ProtocolService {
   /** Without a handler, addresses of the scheme name files of the application folder. */
   interceptCustomFileProtocol(scheme: string, handler?: (url: string) => { path: string } | null): void {
     this.refuseDuplicate(scheme);
-    this.schemes.handleFile(scheme, handler ?? (url => applicationFile(this.applicationFolder, url)));
+    this.schemes.handleFile(scheme, handler ?? (url => findApplicationFile(this.applicationFolder, url)));
   }
 
   /** The handler's headers count over the default ones. */
@@ -71,7 +71,7 @@ export class ProtocolService {
 const SERVED_FOLDERS: readonly string[] = ['static', 'dist-render'];
 
 /** "vedozeroz://static/update/index.html?v=2#/" is static/update/index.html of the application folder. */
-export function applicationFile(folder: string, url: string): { path: string } | null {
+export function findApplicationFile(folder: string, url: string): { path: string } | null {
   const [address = ''] = formatProtocolURL(url).url.split('#', 1);
   const [topFolder = '', ...rest] = address.split('/');
   const path = SERVED_FOLDERS.includes(topFolder) ? findFile(join(folder, topFolder), rest.join('/')) : null;

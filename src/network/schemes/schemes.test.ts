@@ -5,11 +5,11 @@ import { Readable } from 'node:stream';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { SchemeStream, Schemes } from '../../shell/types';
 import { PC_SCHEMES } from '../../vocabulary';
-import { braskFile } from './brask';
+import { findBraskFile } from './brask';
 import { ContainerProtocol } from './container-protocol';
 import { ProtocolConvert } from './protocol-convert';
 import { ProtocolManager } from './protocol-manager';
-import { applicationFile, ProtocolService } from './protocol-service';
+import { findApplicationFile, ProtocolService } from './protocol-service';
 
 let root: string;
 
@@ -39,7 +39,7 @@ test.each([
   ['vedozeroz://static/../config/appConfig/runtime.json', null],
   ['vedozeroz://static/%2e%2e/config/appConfig/runtime.json', null],
 ])('%s is the application file %s', (url, file) => {
-  expect(applicationFile(root, url)).toEqual(file && { path: join(root, file) });
+  expect(findApplicationFile(root, url)).toEqual(file && { path: join(root, file) });
 });
 
 test.each([
@@ -51,7 +51,7 @@ test.each([
   ['brask://x/cocos_local_resource/a', null],
   ['brask://x/secret', null],
 ])('%s is the downloaded file %s', (url, file) => {
-  expect(braskFile(root, url)).toBe(file && join(root, file));
+  expect(findBraskFile(root, url)).toBe(file && join(root, file));
 });
 
 class FakeSchemes {
@@ -80,8 +80,8 @@ test("schemes of added code come after the client's own, whenever they are decla
   await service.init([{ scheme: 'early', privileges: {} }]);
   await service.init(PC_SCHEMES);
   await service.init([{ scheme: 'late', privileges: {} }]);
-  const declared = registerPrivileged.mock.lastCall![0].map(({ scheme }) => scheme);
-  expect(declared).toEqual([...PC_SCHEMES.map(({ scheme }) => scheme), 'early', 'late']);
+  const declaredSchemes = registerPrivileged.mock.lastCall![0].map(({ scheme }) => scheme);
+  expect(declaredSchemes).toEqual([...PC_SCHEMES.map(({ scheme }) => scheme), 'early', 'late']);
 });
 
 test("the schemes of the client's pages are registered even if another scheme fails", () => {
