@@ -52,20 +52,20 @@ export class BatchTaskRunner {
   private readonly tasks = new Map<PlacedPackage, DownloadTask>();
   /** In the order in which they have ended. */
   private readonly readyPackages = new Map<PlacedPackage, ReadyPackage>();
-  private readonly errors: FailedPackage[] = [];
+  private readonly failedPackages: FailedPackage[] = [];
   private readonly speeds = new Map<PlacedPackage, number>();
   /** Time of the last progress report. Not the time of day, which may be corrected in between. */
-  private lastReportAt = performance.now();
+  private lastReportTime = performance.now();
 
   constructor(
-    private readonly list: readonly PlacedPackage[],
+    private readonly packages: readonly PlacedPackage[],
     config: Partial<BatchTaskConfig>,
     private readonly listener: BatchListener,
   ) {
     this.config = { ...DEFAULTS, ...config };
     this.batch = new Batch(
-      list,
-      item => this.taskFor(item),
+      packages,
+      item => this.createTask(item),
       (outcome, item) => {
         if ('result' in outcome) this.onPackageReady(item, outcome.result);
         else this.onPackageFailed(item, outcome.failure);
@@ -88,14 +88,14 @@ export class BatchTaskRunner {
    * Packages may be reported as ready before they are unpacked. This waits for all of them, and returns those that
    * could not be unpacked.
    */
-  async lostPackages(): Promise<ReadyPackage[]> {
+  async findLostPackages(): Promise<ReadyPackage[]> {
     const areUnpacked = await Promise.all(
-      [...this.readyPackages.keys()].map(item => this.tasks.get(item)!.finished),
+      [...this.readyPackages.keys()].map(item => this.tasks.get(item)!.whenFinished),
     );
     return this.results.filter((_, index) => !areUnpacked[index]);
   }
 
-  private taskFor(item: PlacedPackage): DownloadTask {
+  private createTask(item: PlacedPackage): DownloadTask {
     const task = new DownloadTask(item, this.config, stats => this.noteSpeed(item, stats));
     this.tasks.set(item, task);
     return task;
@@ -105,7 +105,7 @@ export class BatchTaskRunner {
     CoursewareLog.info(`[BatchTask] end: sourceType=${result.extData.sourceType} name=${result.fileName}`);
     this.readyPackages.set(item, result);
     if (this.isOver) {
-      this.listener.onEnd?.(this.results, this.errors);
+      this.listener.onEnd?.(this.results, this.failedPackages);
     } else {
       this.listener.onEndSingle?.(result, item);
       this.noteSpeed(item, { speed: SPEED_AT_END });
@@ -113,11 +113,11 @@ export class BatchTaskRunner {
   }
 
   private onPackageFailed(item: PlacedPackage, error?: DownloadTaskError): void {
-    this.errors.push({ ...item, error });
+    this.failedPackages.push({ ...item, error });
     this.listener.onError?.(error, item);
     const { whenErrorStop, ignoreSourceType } = this.config;
     if (whenErrorStop && !ignoreSourceType.includes(item.extData.sourceType)) this.batch.stop();
-    if (this.isOver) this.listener.onEnd?.(this.results, this.errors);
+    if (this.isOver) this.listener.onEnd?.(this.results, this.failedPackages);
   }
 
   private get results(): ReadyPackage[] {
@@ -125,23 +125,29 @@ export class BatchTaskRunner {
   }
 
   private get isOver(): boolean {
-    return !this.batch.isStopped && this.readyPackages.size + this.errors.length === this.list.length;
+    return (
+      !this.batch.isStopped && this.readyPackages.size + this.failedPackages.length === this.packages.length
+    );
   }
 
   private noteSpeed(item: PlacedPackage, { speed }: Pick<TransferStats, 'speed'>): void {
     this.speeds.set(item, speed);
     // A package that was reported early may be downloaded again after the end, if its zip can't be unpacked.
-    if (this.batch.isStopped || this.isOver || performance.now() - this.lastReportAt <= PROGRESS_INTERVAL_MS)
+    if (
+      this.batch.isStopped ||
+      this.isOver ||
+      performance.now() - this.lastReportTime <= PROGRESS_INTERVAL_MS
+    )
       return;
-    this.listener.onProgress?.(this.progress());
-    this.lastReportAt = performance.now();
+    this.listener.onProgress?.(this.calculateProgress());
+    this.lastReportTime = performance.now();
     this.speeds.clear();
   }
 
-  private progress(): BatchProgress {
+  private calculateProgress(): BatchProgress {
     const sum = (values: Iterable<number>) => [...values].reduce((total, value) => total + value, 0);
     return {
-      progress: Math.round((this.readyPackages.size / this.list.length) * 100),
+      progress: Math.round((this.readyPackages.size / this.packages.length) * 100),
       total: sum(this.results.map(({ totalSize }) => totalSize)),
       speed: sum(this.speeds.values()),
       downloaded: sum(this.results.map(({ downloadedSize }) => downloadedSize)),

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { bandwidth } from '../downloads/bandwidth';
-import type { PlacedPackage } from '../vocabulary';
+import { IPreDownloadStatus, type PlacedPackage } from '../vocabulary';
 import type { BatchListener } from './batch-task-runner';
 import { ComingLessons } from './coming-lessons';
 
-const stop = vi.hoisted(() => vi.fn());
+const stopRunner = vi.hoisted(() => vi.fn());
 vi.mock('./batch-task-runner', () => ({
   BatchTaskRunner: class {
     constructor([item]: PlacedPackage[], _config: unknown, listener: BatchListener) {
@@ -16,10 +16,11 @@ vi.mock('./batch-task-runner', () => ({
       };
     }
     readonly start: () => Promise<void>;
-    readonly stop = stop;
+    readonly stop = stopRunner;
   },
 }));
 
+const { SUCCESS, FAIL } = IPreDownloadStatus;
 const MISSING = 'missing';
 const item = { sourceType: 112, url: 'http://h/x.zip', digest: 'x' };
 
@@ -39,10 +40,10 @@ test('each lesson is reported once, even if it has no packages, or too large one
   );
   await vi.waitFor(() => expect(reports).toHaveLength(4));
   expect(reports).toEqual([
-    { id: 1, status: 0 },
-    { id: 2, status: 1 },
-    { id: 3, status: 0 },
-    { id: 4, status: 1 },
+    { id: 1, status: SUCCESS },
+    { id: 2, status: FAIL },
+    { id: 3, status: SUCCESS },
+    { id: 4, status: FAIL },
   ]);
 });
 
@@ -54,25 +55,25 @@ test('lessons that are requested before the sign-in are downloaded right after i
   expect(report).not.toHaveBeenCalled();
   queue._bootstrap();
   await new Promise(setImmediate);
-  expect(report).toHaveBeenCalledExactlyOnceWith({ id: 1, status: 0 });
+  expect(report).toHaveBeenCalledExactlyOnceWith({ id: 1, status: SUCCESS });
 });
 
 test('a class puts off the lessons that are being downloaded, but not those that are requested meanwhile', async () => {
   const report = vi.fn();
   const queue = new ComingLessons();
   queue._bootstrap();
-  const request = (id: number) => queue.startPreDownload([{ id, lecture: [item] }], report);
-  request(1);
+  const requestLesson = (id: number) => queue.startPreDownload([{ id, lecture: [item] }], report);
+  requestLesson(1);
   bandwidth.reserve();
   await new Promise(setImmediate);
   expect(report).not.toHaveBeenCalled();
   bandwidth.release();
   await new Promise(setImmediate);
-  expect(report).toHaveBeenCalledExactlyOnceWith({ id: 1, status: 0 });
+  expect(report).toHaveBeenCalledExactlyOnceWith({ id: 1, status: SUCCESS });
   bandwidth.reserve();
-  request(2);
+  requestLesson(2);
   await new Promise(setImmediate);
-  expect(report).toHaveBeenLastCalledWith({ id: 2, status: 0 });
+  expect(report).toHaveBeenLastCalledWith({ id: 2, status: SUCCESS });
   bandwidth.release();
 });
 
@@ -80,14 +81,14 @@ test.each<[string, (queue: ComingLessons) => unknown]>([
   ['a class', () => bandwidth.reserve()],
   ['a page that wants no more lessons', queue => queue.stop()],
   ['a page that wants other lessons', queue => queue.startPreDownload([], () => {})],
-])('%s also stops the other packages of a lesson that has failed', async (_, end) => {
+])('%s also stops the other packages of a lesson that has failed', async (_, interrupt) => {
   const report = vi.fn();
   const queue = new ComingLessons();
   queue._bootstrap();
   queue.startPreDownload([{ id: 1, lecture: [{ ...item, digest: MISSING }, item] }], report);
-  await vi.waitFor(() => expect(report).toHaveBeenCalledExactlyOnceWith({ id: 1, status: 1 }));
-  stop.mockClear();
-  end(queue);
-  expect(stop).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(report).toHaveBeenCalledExactlyOnceWith({ id: 1, status: FAIL }));
+  stopRunner.mockClear();
+  interrupt(queue);
+  expect(stopRunner).toHaveBeenCalledOnce();
   bandwidth.release();
 });

@@ -26,7 +26,7 @@ export class ComingLessons {
   private _ready = false;
   /** The first lesson is the one that is being downloaded. */
   private downloadQueue: ComingLesson[] = [];
-  private running: { id: number; runner: BatchTaskRunner } | undefined;
+  private currentDownload: { id: number; runner: BatchTaskRunner } | undefined;
   /** All runners that still download: when one package of a lesson has failed, its runner goes on with the others. */
   private readonly runners = new Set<BatchTaskRunner>();
   private report: (report: PreDownloadReport) => void = () => {};
@@ -36,7 +36,7 @@ export class ComingLessons {
   constructor() {
     // Stopped, not paused: the class may need the very package that is being downloaded.
     bandwidth.on('reserved', () => {
-      this.isPostponed = this.running !== undefined;
+      this.isPostponed = this.currentDownload !== undefined;
       this.stopRunners();
     });
     bandwidth.on('released', () => {
@@ -62,7 +62,7 @@ export class ComingLessons {
 
   /** Stops the current download without a report. The queue then waits for the next request. */
   async stopPreDownload(id?: number | string): Promise<true> {
-    if (id === undefined || Number(id) === this.running?.id) {
+    if (id === undefined || Number(id) === this.currentDownload?.id) {
       this.stopRunners();
       this.isPostponed = false;
     }
@@ -71,7 +71,7 @@ export class ComingLessons {
 
   /** Ends all downloads, and reports the lesson that was under way, or the id 0 if there was none. */
   stop(): void {
-    const id = this.running?.id ?? 0;
+    const id = this.currentDownload?.id ?? 0;
     this.stopRunners();
     this.downloadQueue = [];
     this.onLessonEnd(id, IPreDownloadStatus.STOP);
@@ -79,28 +79,28 @@ export class ComingLessons {
 
   private stopRunners(): void {
     for (const runner of this.runners) runner.stop();
-    this.running = undefined;
+    this.currentDownload = undefined;
   }
 
   private tryNext(): void {
     const [lesson] = this.downloadQueue;
     this.isPostponed = false;
-    if (this._ready && lesson) inBackground('packages ahead of class', this.run(lesson));
+    if (this._ready && lesson) inBackground('packages ahead of class', this.downloadLesson(lesson));
   }
 
-  private async run(lesson: ComingLesson): Promise<void> {
+  private async downloadLesson(lesson: ComingLesson): Promise<void> {
     const id = Number(lesson.id);
     const items = itemsOf(lesson);
     DownloadLog.info('runPreDownload', id, items.map(({ extData }) => extData.sourceType).join(','));
     // The first failure, or the end, decides the lesson's status. What the batch reports after that is ignored.
     const finish = (status: IPreDownloadStatus) => {
-      if (this.running?.runner === runner) this.onLessonEnd(id, status);
+      if (this.currentDownload?.runner === runner) this.onLessonEnd(id, status);
     };
     const runner = new BatchTaskRunner(items, BATCH_OPTIONS, {
       onError: () => finish(IPreDownloadStatus.FAIL),
       onEnd: () => finish(IPreDownloadStatus.SUCCESS),
     });
-    this.running = { id, runner };
+    this.currentDownload = { id, runner };
     this.runners.add(runner);
     if (items.length > 0 && (await hasDiskSpaceFor(items))) await runner.start();
     else finish(IPreDownloadStatus.FAIL);
@@ -108,7 +108,7 @@ export class ComingLessons {
   }
 
   private onLessonEnd(id: number, status: IPreDownloadStatus): void {
-    this.running = undefined;
+    this.currentDownload = undefined;
     this.downloadQueue.shift();
     this.report({ id, status });
     this.tryNext();

@@ -12,6 +12,6 @@ export async function getDiskSize(drive?: string): Promise<number> {
 
 /** Whether so many megabytes are free. A drive that can't be read counts as having `MINI_TEMP_DISK_SIZE` free. */
 export async function checkDiskSpace(neededMegabytes?: number, drive?: string): Promise<boolean> {
-  const free = (await getDiskSize(drive)) || MINI_TEMP_DISK_SIZE;
-  return neededMegabytes ? free > neededMegabytes : free >= MINI_TEMP_DISK_SIZE;
+  const freeMB = (await getDiskSize(drive)) || MINI_TEMP_DISK_SIZE;
+  return neededMegabytes ? freeMB > neededMegabytes : freeMB >= MINI_TEMP_DISK_SIZE;
 }

@@ -21,7 +21,7 @@ import {
   sourceNameNoMap,
 } from '../vocabulary';
 import { getDiskSize } from './disk-space';
-import { CHECK_ZIP_MD5, FILE_SIZE_CHECKER, wrongDigest } from './package-checks';
+import { CHECK_ZIP_MD5, FILE_SIZE_CHECKER, wrongDigestMessage } from './package-checks';
 
 export interface TaskSettings {
   /** Milliseconds without data after which a request fails. At most `SILENCE_LIMIT_MS` is used. */
@@ -60,17 +60,17 @@ const ERROR_CODES: Partial<Record<TransferFailure, DownloadErrorCode>> = {
 };
 const EMPTY_FILE_DIGEST = 'd41d8cd98f00b204e9800998ecf8427e';
 
-type Zip = Pick<ReadyPackage, 'totalSize' | 'downloadedSize' | 'useCache'>;
+type ZipStats = Pick<ReadyPackage, 'totalSize' | 'downloadedSize' | 'useCache'>;
 
 /** Brings one package to its folder: from the cache or from the first address that has it whole, then unpacked. */
 export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undefined> {
   /** Settles when the work on the package is over. True if it is unpacked, or only downloaded with `ignoreZip`. */
-  readonly finished: Promise<boolean>;
+  readonly whenFinished: Promise<boolean>;
   private finish!: (isUnpacked: boolean) => void;
   private resolveOutcome!: (outcome: TaskOutcome) => void;
-  private requests = 0;
+  private requestCount = 0;
   private readonly errorStack: DownloadTaskError[] = [];
-  private download: Downloader | undefined;
+  private downloader: Downloader | undefined;
   private isStopped = false;
   /** Ends the attempts: downloading the package again would only fill the disk again. */
   private isDiskFull = false;
@@ -80,7 +80,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     private readonly settings: TaskSettings,
     private readonly onProgress: (stats: TransferStats) => void,
   ) {
-    this.finished = new Promise(resolve => {
+    this.whenFinished = new Promise(resolve => {
       this.finish = resolve;
     });
   }
@@ -107,7 +107,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
   stop(): void {
     this.isStopped = true;
     this.resolveOutcome(undefined);
-    this.download?.stop();
+    this.downloader?.stop();
   }
 
   /**
@@ -126,16 +126,16 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
   private async fetchAndUnpack(): Promise<boolean> {
     const { unzipNoticeEarly } = this.settings;
     const isReadyEarly = unzipNoticeEarly && this.item.extData.sourceType !== sourceNameNoMap.AI;
-    let zip = await this.checkCache();
+    let zipStats = await this.checkCache();
     while (this.canContinue) {
-      zip ??= await this.fetch();
-      if (!zip) break;
-      if (isReadyEarly) this.sendDoneEvent(zip);
+      zipStats ??= await this.fetch();
+      if (!zipStats) break;
+      if (isReadyEarly) this.sendDoneEvent(zipStats);
       if (await this.handleUnzip()) {
-        this.sendDoneEvent(zip);
+        this.sendDoneEvent(zipStats);
         return true;
       }
-      zip = undefined;
+      zipStats = undefined;
     }
     this.triggerError();
     return false;
@@ -145,7 +145,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     return !this.isStopped && !this.isDiskFull;
   }
 
-  private async checkCache(): Promise<Zip | undefined> {
+  private async checkCache(): Promise<ZipStats | undefined> {
     const { fullPath, fileName, extData } = this.item;
     const { ignoreMD5Check } = this.settings;
     if (ignoreMD5Check) CoursewareLog.info('[DownloadTask] ignoreMD5Check: ', fileName);
@@ -167,17 +167,17 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
   }
 
   /** Requests the zip from each address up to three times. Returns nothing when all of them have failed. */
-  private async fetch(): Promise<Zip | undefined> {
+  private async fetch(): Promise<ZipStats | undefined> {
     const { url: urls } = this.item;
     while (this.canContinue) {
-      const urlIndex = Math.floor(this.requests / REQUESTS_PER_URL);
+      const urlIndex = Math.floor(this.requestCount / REQUESTS_PER_URL);
       if (urlIndex >= (urls?.length ?? 0)) return undefined;
       const url: unknown = urls[urlIndex];
       if (typeof url !== 'string') {
         this.recordError(DownloadErrorEnum.ProgramError, '程序错误：url未找到');
         return undefined;
       }
-      this.requests += 1;
+      this.requestCount += 1;
       const file = await this.request(url).catch(error => this.handleFailure(error));
       if (file?.totalSize) {
         return { totalSize: file.totalSize, downloadedSize: file.downloadedSize, useCache: false };
@@ -189,8 +189,8 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
   private async request(url: string): Promise<TransferEnd | undefined> {
     const { targetPath, fileName, fullPath, url: urls } = this.item;
     const { timeout, ignoreMD5Check } = this.settings;
-    const isLast = this.requests === urls.length * REQUESTS_PER_URL;
-    this.download = new Downloader(url, targetPath, {
+    const isLast = this.requestCount === urls.length * REQUESTS_PER_URL;
+    this.downloader = new Downloader(url, targetPath, {
       fileName,
       override: true,
       timeout: Math.min(timeout, SILENCE_LIMIT_MS),
@@ -198,16 +198,16 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
       recoveryLimit: isLast ? NETWORK_RETURN_LIMIT_MS : 0,
       digest: ignoreMD5Check ? undefined : this.digest,
     });
-    this.download.on('progress', stats => this.isStopped || this.onProgress(stats));
-    this.download.on('silent', ms =>
+    this.downloader.on('progress', stats => this.isStopped || this.onProgress(stats));
+    this.downloader.on('silent', ms =>
       CoursewareLog.error(`[BatchTask] 超时检测： ${fullPath} 超过${ms}ms未能有进展， isRequesting:true`),
     );
     try {
-      const file = await this.download.start();
+      const file = await this.downloader.start();
       if (file) CoursewareLog.debug('[DownloadTask] end: ', file.filePath);
       return file;
     } finally {
-      this.download = undefined;
+      this.downloader = undefined;
     }
   }
 
@@ -216,7 +216,10 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     if (kind === 'digest') {
       if (detail === EMPTY_FILE_DIGEST) return;
       CoursewareLog.error('[DownloadTask] handleZipReady ZIP MD5 check failed');
-      this.recordError(DownloadErrorEnum.ProgramError, wrongDigest(this.item.fullPath, this.digest, detail));
+      this.recordError(
+        DownloadErrorEnum.ProgramError,
+        wrongDigestMessage(this.item.fullPath, this.digest, detail),
+      );
       return;
     }
     this.recordError(ERROR_CODES[kind] ?? DownloadErrorEnum.NetWorkError, message || '未知错误');
@@ -257,8 +260,8 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     this.errorStack.push({ sourceType, type, errType: `${type}_${sourceType}`, message });
   }
 
-  private sendDoneEvent(zip: Zip): void {
-    this.resolveOutcome({ result: { ...this.item, ...zip } });
+  private sendDoneEvent(zipStats: ZipStats): void {
+    this.resolveOutcome({ result: { ...this.item, ...zipStats } });
   }
 
   private triggerError(): void {

@@ -18,7 +18,7 @@ interface UnpackedTheme extends Pick<ReadyPackage, 'targetUnzipPath'> {
 type StoredThemes = Record<string, Record<string, string> | undefined>;
 
 const keyOf = (id: LessonId, type: number) => `${id}_${type}`;
-const storedThemes = () => (localData.get(LocalDataKey.THEME_CONFIG) ?? {}) as StoredThemes;
+const readStoredThemes = () => (localData.get(LocalDataKey.THEME_CONFIG) ?? {}) as StoredThemes;
 
 export class LiveRoomThemes {
   private readonly folders = new Map<string, string>();
@@ -44,9 +44,9 @@ export class LiveRoomThemes {
   /** Stores the folder of a theme package. Packages of other kinds are ignored. */
   _cacheThemeConfig(id: LessonId, { extData: { sourceType }, targetUnzipPath }: UnpackedTheme): void {
     if (!THEMESourceType.includes(sourceType)) return;
-    const oldThemes = storedThemes();
-    const lesson = { ...oldThemes[id], [sourceType]: targetUnzipPath };
-    const themes = dropOldThemes({ ...oldThemes, [id]: lesson }, id);
+    const oldThemes = readStoredThemes();
+    const lessonFolders = { ...oldThemes[id], [sourceType]: targetUnzipPath };
+    const themes = dropOldThemes({ ...oldThemes, [id]: lessonFolders }, id);
     localData.set(LocalDataKey.THEME_CONFIG, themes);
     ThemeDownloadLog.info('cacheThemePath皮肤设置', JSON.stringify(themes));
     this.folders.set(keyOf(id, sourceType), targetUnzipPath);
@@ -55,19 +55,19 @@ export class LiveRoomThemes {
 
   /** The theme folders of all lessons that pages may still ask for. */
   get storedFolders(): string[] {
-    return Object.values(storedThemes()).flatMap(lesson => Object.values(lesson ?? {}));
+    return Object.values(readStoredThemes()).flatMap(lessonFolders => Object.values(lessonFolders ?? {}));
   }
 
   /** The theme's folder, or an empty text. */
   _getThemePath(type: number, id: LessonId): string {
-    return this.folders.get(keyOf(id, type)) || storedThemes()[id]?.[type] || '';
+    return this.folders.get(keyOf(id, type)) || readStoredThemes()[id]?.[type] || '';
   }
 
   /** The configuration of each theme type asked for; an empty text for those that have none. */
   async _getThemeConfig(types: number | readonly number[], id: LessonId): Promise<Record<string, unknown>> {
     const configs: Record<string, unknown> = {};
     for (const type of [types].flat()) {
-      if (THEMESourceType.includes(type)) configs[type] = await this.configOf(type, id);
+      if (THEMESourceType.includes(type)) configs[type] = await this.readConfig(type, id);
     }
     return configs;
   }
@@ -85,11 +85,11 @@ export class LiveRoomThemes {
   /** An empty text when there is no such file in the folder. Fails for one that isn't JSON. */
   async _getFileContent(name: string, folder: string, extension = '.json'): Promise<unknown> {
     // An empty path would mean the client's working directory.
-    const file = folder && pathBelow(folder, name.includes('.json') ? name : name + extension);
-    return file && fileKind(file) === 'file' ? readJSON(file) : '';
+    const filePath = folder && pathBelow(folder, name.includes('.json') ? name : name + extension);
+    return filePath && fileKind(filePath) === 'file' ? readJSON(filePath) : '';
   }
 
-  private async configOf(type: number, id: LessonId): Promise<unknown> {
+  private async readConfig(type: number, id: LessonId): Promise<unknown> {
     const key = keyOf(id, type);
     if (this._themeConfig.has(key)) return this._themeConfig.get(key);
     const folder = this._getThemePath(type, id);
@@ -97,13 +97,13 @@ export class LiveRoomThemes {
       ThemeDownloadLog.info(`查询皮肤配置  id=${id} sourceType=${type} 此时无配置`);
       return '';
     }
-    const file = join(folder, 'config.json');
-    if (fileKind(file) !== 'file') {
+    const filePath = join(folder, 'config.json');
+    if (fileKind(filePath) !== 'file') {
       ThemeDownloadLog.error(`课程皮肤读取失败,不存在此资源 sourceType=${type}`);
       return '';
     }
     try {
-      const config = await readJSON(file);
+      const config = await readJSON(filePath);
       this._themeConfig.set(key, config);
       return config;
     } catch (error) {
@@ -115,11 +115,11 @@ export class LiveRoomThemes {
 
 /** When there are too many lessons, drops all of them but this one and that of the open class. */
 function dropOldThemes(themes: StoredThemes, id: LessonId): StoredThemes {
-  const lessons = Object.keys(themes);
-  if (lessons.length <= THEME_CACHE_CLEAR_MAX) return themes;
-  ThemeDownloadLog.info('cacheThemePath皮肤设置 缓存过多的历史课程配置：', lessons, ' 清理完成。');
+  const lessonIds = Object.keys(themes);
+  if (lessonIds.length <= THEME_CACHE_CLEAR_MAX) return themes;
+  ThemeDownloadLog.info('cacheThemePath皮肤设置 缓存过多的历史课程配置：', lessonIds, ' 清理完成。');
   const keptIds = [id, commonData.getLiveRoomId()].map(String);
-  return Object.fromEntries(Object.entries(themes).filter(([lesson]) => keptIds.includes(lesson)));
+  return Object.fromEntries(Object.entries(themes).filter(([lessonId]) => keptIds.includes(lessonId)));
 }
 
 export const theme = new LiveRoomThemes();

@@ -13,18 +13,18 @@ const DAY_MS = 86_400_000;
 /** In days. Older zips are fetched anew. */
 export const ZIP_EXPIRES = 60;
 
-const fail = (message: string): CheckResult => ({ status: ICheckerStatus.FAIL, message });
+const toFailure = (message: string): CheckResult => ({ status: ICheckerStatus.FAIL, message });
 const GOOD: CheckResult = { status: ICheckerStatus.SUCCESS, message: '' };
 
 export async function FILE_SIZE_CHECKER(path: string | undefined): Promise<CheckResult> {
-  if (!path) return fail('pathStr not found');
+  if (!path) return toFailure('pathStr not found');
   try {
     const stats = await stat(path);
-    if (!stats.isFile()) return fail('file not found');
-    return stats.size > 0 ? GOOD : fail('file is Empty');
+    if (!stats.isFile()) return toFailure('file not found');
+    return stats.size > 0 ? GOOD : toFailure('file is Empty');
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException;
-    return fail(['ENOENT', 'ENOTDIR'].includes(code) ? 'file not found' : 'find file error');
+    return toFailure(['ENOENT', 'ENOTDIR'].includes(code) ? 'file not found' : 'find file error');
   }
 }
 
@@ -37,10 +37,12 @@ export async function CHECK_FILE_MTIME(path: string, days: number): Promise<bool
 export async function CHECK_ZIP_MD5(path: string, md5: string | undefined): Promise<CheckResult> {
   const presence = await FILE_SIZE_CHECKER(path);
   if (presence.status !== ICheckerStatus.SUCCESS) return presence;
-  if (await CHECK_FILE_MTIME(path, ZIP_EXPIRES)) return fail('File expired');
-  const actual = await heavyWork.run('digest', path).catch(() => 'error');
-  return actual === md5 ? GOOD : { status: ICheckerStatus.NOEQUAL, message: wrongDigest(path, md5, actual) };
+  if (await CHECK_FILE_MTIME(path, ZIP_EXPIRES)) return toFailure('File expired');
+  const actualDigest = await heavyWork.run('digest', path).catch(() => 'error');
+  return actualDigest === md5
+    ? GOOD
+    : { status: ICheckerStatus.NOEQUAL, message: wrongDigestMessage(path, md5, actualDigest) };
 }
 
-export const wrongDigest = (path: string, expected: string | undefined, actual: string) =>
+export const wrongDigestMessage = (path: string, expected: string | undefined, actual: string) =>
   `MD5校验失败：${expected}!== ${actual} (${path})`;

@@ -11,8 +11,8 @@ import { retryWhileHeld } from '../shell/tools/held-files';
 import type { ReadyPackage } from '../vocabulary';
 
 const isInLectureFolder = (folder: string) => {
-  const [first] = relative(APP_USER_LOCAL_LECTURE_PATH, folder).split(sep);
-  return Boolean(first) && first !== '..' && !first!.includes(':');
+  const [topFolder] = relative(APP_USER_LOCAL_LECTURE_PATH, folder).split(sep);
+  return Boolean(topFolder) && topFolder !== '..' && !topFolder!.includes(':');
 };
 
 /**
@@ -25,17 +25,17 @@ export async function decryptoAISource(folder: string): Promise<'success' | 'fai
     if (error.code === 'ENOENT') return [];
     throw error;
   });
-  const encrypted = entries.filter(entry => entry.isFile() && /\.(txt|json)/.test(entry.name));
+  const encryptedEntries = entries.filter(entry => entry.isFile() && /\.(txt|json)/.test(entry.name));
   const outcomes: boolean[] = [];
-  for (const { name } of encrypted) outcomes.push(await decryptFile(join(folder, name)));
+  for (const { name } of encryptedEntries) outcomes.push(await decryptFile(join(folder, name)));
   return outcomes.every(Boolean) ? 'success' : 'failed';
 }
 
 async function decryptFile(path: string): Promise<boolean> {
   let text: string;
   try {
-    const decrypted = deCryptoDEC((await readFile(path)).toString('base64'), AI_DECRYPTO_KEY);
-    text = Buffer.from(decrypted, 'base64').toString('utf8');
+    const decryptedBase64 = deCryptoDEC((await readFile(path)).toString('base64'), AI_DECRYPTO_KEY);
+    text = Buffer.from(decryptedBase64, 'base64').toString('utf8');
   } catch (error) {
     CoursewareLog.error(' AI解密失败 ', messageOf(error));
     return false;
@@ -51,18 +51,21 @@ async function decryptFile(path: string): Promise<boolean> {
   }
 }
 
-type Unpacked = Pick<ReadyPackage, 'targetUnzipPath'>;
+type UnpackedPackage = Pick<ReadyPackage, 'targetUnzipPath'>;
 
 /** Copies the one entry of each HD package into the game engine's assets. */
-export async function handleHDSource(packages: readonly Unpacked[], engine: Unpacked): Promise<void> {
+export async function handleHDSource(
+  packages: readonly UnpackedPackage[],
+  engine: UnpackedPackage,
+): Promise<void> {
   for (const { targetUnzipPath } of packages) {
     const names = await entriesOf(targetUnzipPath);
-    const first = firstListed(names);
-    if (!first) {
+    const firstName = firstListed(names);
+    if (!firstName) {
       CoursewareLog.info('coco移包 发现包内无文件或者文件夹', targetUnzipPath, names);
       continue;
     }
-    const [from, to] = [join(targetUnzipPath, first), join(engine.targetUnzipPath, 'assets', first)];
+    const [from, to] = [join(targetUnzipPath, firstName), join(engine.targetUnzipPath, 'assets', firstName)];
     await copyFile(from, to, { overwrite: true }).catch(error =>
       console.log('移动cocos 包失败', error, from, to),
     );

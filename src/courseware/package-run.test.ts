@@ -9,11 +9,12 @@ import { Service } from '../../service/server';
 import { appState, STATE } from '../base/store/state-hub';
 import { AI_DECRYPTO_KEY, APP_USER_LOCAL_DOWNLOAD_PATH, APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
-import type * as files from '../shell/tools/held-files';
+import type * as heldFiles from '../shell/tools/held-files';
 import { rm } from '../shell/tools/held-files';
 import {
   DownloadErrorEnum,
   IFEDownloadEventType,
+  ISignalResourceInterceptStatus,
   type LectureDownloadEvent,
   type ListedPackage,
   WhenErrorIgnoreSource,
@@ -34,16 +35,17 @@ vi.mock('../config', async load => {
   };
 });
 vi.mock('../downloads/heavy-work', async () => {
-  const { createTestProcess: sourceProcess } = await import('../downloads/testing');
-  return { heavyWork: sourceProcess() };
+  const { createTestProcess } = await import('../downloads/testing');
+  return { heavyWork: createTestProcess() };
 });
 vi.mock('../shell/tools/held-files', { spy: true });
 const network = vi.hoisted(() => ({ isThere: true }));
 vi.mock('../shell/tools/in-network', () => ({ isInNetwork: () => network.isThere }));
 vi.mock('../monitoring/senders/apm', () => ({ apmTool: { _log2APMV2: vi.fn() } }));
 
+const { PASS, FAIL } = ISignalResourceInterceptStatus;
 const service = new Service([peer]);
-let lesson = 500;
+let lessonId = 500;
 
 beforeAll(() => service.start());
 afterAll(async () => {
@@ -56,11 +58,11 @@ beforeEach(() => {
   setFaults({});
   network.isThere = true;
   service.requests.length = 0;
-  lesson += 1;
+  lessonId += 1;
 });
 
 /** A package whose one page says what it is; `content` makes another zip of it. */
-async function item(sourceType: number, more: Partial<ListedPackage> = {}, content = `${lesson}`) {
+async function addPackage(sourceType: number, changes: Partial<ListedPackage> = {}, content = `${lessonId}`) {
   const name = `${sourceType}.zip`;
   // Some are packed on a Mac, which adds a folder.
   const files = { 'index.html': `${sourceType} of ${content}`, 'js/a.js': 'a()', '__MACOSX/a': '' };
@@ -71,7 +73,7 @@ async function item(sourceType: number, more: Partial<ListedPackage> = {}, conte
     url: service.origin + path,
     digest,
     resourceSize: 1,
-    ...more,
+    ...changes,
   } satisfies ListedPackage;
 }
 
@@ -81,14 +83,14 @@ async function run(
   layout: LessonLayout = { hdSourceCopy: true },
 ) {
   const events: LectureDownloadEvent[] = [];
-  const list = sourceManager.formatSourceData(items, lesson, layout);
+  const list = sourceManager.formatSourceData(items, lessonId, layout);
   const job = new PackageRun();
   await new Promise<void>(resolve => {
     const lastEvents: string[] = [
       IFEDownloadEventType.finish,
       ...(config.whenErrorStop ? ['downloadError'] : []),
     ];
-    void job.start(list, { curResourceId: lesson, ...config }, event => {
+    void job.start(list, { curResourceId: lessonId, ...config }, event => {
       events.push(event);
       if (lastEvents.includes(event.event) || list.length === 0) resolve();
     });
@@ -102,45 +104,48 @@ const requestedFiles = () => service.requests.map(({ path }) => path.split('/').
 
 test('the packages of a lesson are downloaded and unpacked, and pages get their paths', async () => {
   const types = [9, 112, 132, 11, 5];
-  const { events, eventsOf } = await run(await Promise.all(types.map(type => item(type))));
+  const { events, eventsOf } = await run(await Promise.all(types.map(type => addPackage(type))));
   expect(events.at(-1)!.event).toBe('finish');
   const lastProgress = eventsOf('download').at(-1)!;
   expect(lastProgress).toMatchObject({ progress: 100, step: 0 });
-  expect(lastProgress.allDoneList!.map(({ status }) => status)).toEqual([2, 2, 2, 2, 2]);
+  expect(lastProgress.allDoneList!.map(({ status }) => status)).toEqual(types.map(() => PASS));
   expect(eventsOf('finishOne').map(({ sourceType }) => sourceType)).toEqual(expect.arrayContaining([9, 11]));
   const { uiPackagePath, AIModelPath } = eventsOf('finish')[0]!;
-  expect(readFileSync(join(uiPackagePath!, 'index.html'), 'utf8')).toBe(`9 of ${lesson}`);
-  expect(readFileSync(join(AIModelPath!, 'index.html'), 'utf8')).toBe(`5 of ${lesson}`);
+  expect(readFileSync(join(uiPackagePath!, 'index.html'), 'utf8')).toBe(`9 of ${lessonId}`);
+  expect(readFileSync(join(AIModelPath!, 'index.html'), 'utf8')).toBe(`5 of ${lessonId}`);
   expect(appState.getState(STATE.ROOM.AI_MODEL_PATH)).toBe(AIModelPath);
-  const [container] = sourceManager.getNowRuntimeContainerConf(lesson);
+  const [container] = sourceManager.getNowRuntimeContainerConf(lessonId);
   expect(container).toMatchObject({ containerName: 'nobookContainer', sourceType: 112 });
-  expect(readFileSync(join(container!.resourcePath, 'index.html'), 'utf8')).toBe(`132 of ${lesson}`);
+  expect(readFileSync(join(container!.resourcePath, 'index.html'), 'utf8')).toBe(`132 of ${lessonId}`);
 });
 
 test('resources of a question and those of the whole lesson are where pages look for both', async () => {
   for (const tid of [7, undefined])
-    await run([await item(2, { tid }, `${tid}`)], {}, { reSourceSplit: true });
-  const { path } = sourceManager.getSourceTypePathCache(lesson)![2]!;
+    await run([await addPackage(2, { tid }, `${tid}`)], {}, { reSourceSplit: true });
+  const { path } = sourceManager.getSourceTypePathCache(lessonId)![2]!;
   const pages = ['7/index.html', 'index.html'].map(name => readFileSync(join(path, name), 'utf8'));
   expect(pages).toEqual(['2 of 7', '2 of undefined']);
 });
 
 test('sizes that come as text are added up like others', async () => {
   const resourceSize = '90000' as never;
-  const { eventsOf } = await run([await item(9, { resourceSize }), await item(112, { resourceSize })]);
+  const { eventsOf } = await run([
+    await addPackage(9, { resourceSize }),
+    await addPackage(112, { resourceSize }),
+  ]);
   expect(eventsOf('downloadError')).toEqual([]);
 });
 
 test('too little disk space for the unpacked lesson is reported before anything is downloaded', async () => {
   const space = vi.spyOn(sourceManager, 'getCacheDiskSpace').mockResolvedValue(300);
-  const { eventsOf } = await run([await item(112, { resourceSize: 50_000 })], { whenErrorStop: true });
+  const { eventsOf } = await run([await addPackage(112, { resourceSize: 50_000 })], { whenErrorStop: true });
   space.mockRestore();
   expect(eventsOf('downloadError')[0]).toMatchObject({ errType: DownloadErrorEnum.DISKError });
   expect(requestedFiles()).toEqual([]);
 });
 
 test('a lesson whose packages are there also opens again when they have filled the disk', async () => {
-  const items = [await item(112, { resourceSize: 50_000 })];
+  const items = [await addPackage(112, { resourceSize: 50_000 })];
   await run(items);
   const space = vi.spyOn(sourceManager, 'getCacheDiskSpace').mockResolvedValue(300);
   const { events } = await run(items, { whenErrorStop: true });
@@ -150,37 +155,37 @@ test('a lesson whose packages are there also opens again when they have filled t
 
 test('on a full disk, a question gets the room of earlier classes, and the open class keeps its packages', async () => {
   const layout = { reSourceSplit: true };
-  const [open] = (await run([await item(2, { tid: 7 })], {}, layout)).list;
-  const old = ['download/9/old.zip', 'lecture/77/9_a'].map(path => join(APP_USER_LOCAL_TEMP_PATH, path));
-  for (const path of old) {
+  const [openPackage] = (await run([await addPackage(2, { tid: 7 })], {}, layout)).list;
+  const oldPaths = ['download/9/old.zip', 'lecture/77/9_a'].map(path => join(APP_USER_LOCAL_TEMP_PATH, path));
+  for (const path of oldPaths) {
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, 'x');
   }
   const daysAgo = Date.now() / 1000 - 2 * 86_400;
-  const openLesson = join(sourceManager.lecturePath, `${lesson}`);
-  for (const path of [old[0]!, dirname(old[1]!), open!.fullPath, openLesson])
+  const openLesson = join(sourceManager.lecturePath, `${lessonId}`);
+  for (const path of [oldPaths[0]!, dirname(oldPaths[1]!), openPackage!.fullPath, openLesson])
     utimesSync(path, daysAgo, daysAgo);
   const space = vi.spyOn(sourceManager, 'getCacheDiskSpace');
-  space.mockImplementation(async () => (old.some(existsSync) ? 0 : Number.POSITIVE_INFINITY));
-  const large = await item(2, { tid: 8, resourceSize: 2 ** 50 }, 'another');
-  const { events } = await run([large], { whenErrorStop: true }, layout);
+  space.mockImplementation(async () => (oldPaths.some(existsSync) ? 0 : Number.POSITIVE_INFINITY));
+  const largePackage = await addPackage(2, { tid: 8, resourceSize: 2 ** 50 }, 'another');
+  const { events } = await run([largePackage], { whenErrorStop: true }, layout);
   space.mockRestore();
   expect(events.at(-1)!.event).toBe('finish');
-  expect([open!.fullPath, open!.targetUnzipPath].filter(path => !existsSync(path))).toEqual([]);
+  expect([openPackage!.fullPath, openPackage!.targetUnzipPath].filter(path => !existsSync(path))).toEqual([]);
 });
 
 test('a package whose download stalls is requested again', async () => {
-  const items = [await item(112)];
+  const items = [await addPackage(112)];
   setFaults({ '112.zip': { silentAfter: 10 } });
-  const ended = run(items, { timeout: 300 });
+  const whenEnded = run(items, { timeout: 300 });
   await vi.waitFor(() => expect(requestedFiles()).toHaveLength(1));
   setFaults({});
-  expect((await ended).eventsOf('finish')).toHaveLength(1);
+  expect((await whenEnded).eventsOf('finish')).toHaveLength(1);
   expect(requestedFiles()).toHaveLength(2);
 });
 
 test('packages that are on the disk are not downloaded again', async () => {
-  const items = [await item(9), await item(112)];
+  const items = [await addPackage(9), await addPackage(112)];
   await run(items);
   service.requests.length = 0;
   const { eventsOf } = await run(items);
@@ -189,19 +194,19 @@ test('packages that are on the disk are not downloaded again', async () => {
 });
 
 test('a damaged zip is replaced, even if another program keeps it from being deleted', async () => {
-  const items = [await item(112)];
+  const items = [await addPackage(112)];
   const [{ fullPath } = { fullPath: '' }] = (await run(items)).list;
   writeFileSync(fullPath, 'damaged');
   vi.mocked(rm).mockRejectedValueOnce(Object.assign(new Error('held'), { code: 'EBUSY' }));
   const { eventsOf, list } = await run(items);
   expect(eventsOf('downloadError')).toEqual([]);
-  expect(readFileSync(join(list[0]!.targetUnzipPath, 'index.html'), 'utf8')).toBe(`112 of ${lesson}`);
+  expect(readFileSync(join(list[0]!.targetUnzipPath, 'index.html'), 'utf8')).toBe(`112 of ${lessonId}`);
 });
 
 test('a package is installed, even if a file of the folder that it replaces is in use', async () => {
-  const items = [await item(112)];
+  const items = [await addPackage(112)];
   await run(items);
-  const { rm: remove } = await vi.importActual<typeof files>('../shell/tools/held-files');
+  const { rm: remove } = await vi.importActual<typeof heldFiles>('../shell/tools/held-files');
   vi.mocked(rm).mockImplementation(async (path, options) => {
     if (path.endsWith('.gone') && existsSync(path)) throw Object.assign(new Error('held'), { code: 'EBUSY' });
     return remove(path, options);
@@ -218,29 +223,32 @@ test.each<[string, FileFaults, string, number]>([
   ['another file', { wrongDigest: true }, '下载失败，程序存在错误，请重试～ 1005_112', 3],
   ['a sign-in page', { notZip: true }, '下载失败，程序存在错误，请重试～ 1005_112', 3],
   ['an error with a success status', { error: true }, '下载失败，程序存在错误，请重试～ 1005_112', 3],
-])('a package that is %s fails with its error after three requests', async (_, faults, errMsg, requests) => {
-  const items = [await item(112)];
-  setFaults({ '112.zip': faults });
-  const { eventsOf, list } = await run(items, { whenErrorStop: true });
-  expect(eventsOf('downloadError')).toMatchObject([{ errNo: -1, errMsg }]);
-  expect(requestedFiles()).toHaveLength(requests);
-  expect([list[0]!.fullPath, list[0]!.targetUnzipPath].map(existsSync)).toEqual([false, false]);
-});
+])(
+  'a package that is %s fails with its error after three requests',
+  async (_, faults, errMsg, requestCount) => {
+    const items = [await addPackage(112)];
+    setFaults({ '112.zip': faults });
+    const { eventsOf, list } = await run(items, { whenErrorStop: true });
+    expect(eventsOf('downloadError')).toMatchObject([{ errNo: -1, errMsg }]);
+    expect(requestedFiles()).toHaveLength(requestCount);
+    expect([list[0]!.fullPath, list[0]!.targetUnzipPath].map(existsSync)).toEqual([false, false]);
+  },
+);
 
 test.each<[string, FileFaults]>([
   ['the first requests fail', { failFirst: 2 }],
   ['the connection breaks off each time', { cutAfter: 150 }],
   ['the server compresses it without being asked', { packed: true }],
 ])('a package arrives although %s', async (_, faults) => {
-  const items = [await item(112)];
+  const items = [await addPackage(112)];
   setFaults({ '112.zip': faults });
   const { eventsOf, list } = await run(items);
   expect(eventsOf('downloadError')).toEqual([]);
-  expect(readFileSync(join(list[0]!.targetUnzipPath, 'index.html'), 'utf8')).toBe(`112 of ${lesson}`);
+  expect(readFileSync(join(list[0]!.targetUnzipPath, 'index.html'), 'utf8')).toBe(`112 of ${lessonId}`);
 });
 
 test('a package arrives although the network is lost for longer than three requests take', async () => {
-  const items = [await item(112)];
+  const items = [await addPackage(112)];
   setFaults({ '*': { cutAfter: 1 } });
   network.isThere = false;
   setTimeout(() => setFaults({}), 1500);
@@ -249,9 +257,9 @@ test('a package arrives although the network is lost for longer than three reque
 });
 
 test('the next address is tried after three failed requests', async () => {
-  const good = await item(112);
+  const goodPackage = await addPackage(112);
   const { eventsOf } = await run([
-    { ...good, cdnUrlList: [{ url: `${service.origin}/nothing.zip` }, good.url] },
+    { ...goodPackage, cdnUrlList: [{ url: `${service.origin}/nothing.zip` }, goodPackage.url] },
   ]);
   expect(requestedFiles()).toEqual(['nothing.zip', 'nothing.zip', 'nothing.zip', '112.zip']);
   expect(eventsOf('downloadError')).toEqual([]);
@@ -277,17 +285,17 @@ test.each([
 
 test('a disk that cannot be written is not reported as a network error', async () => {
   writeFileSync(join(APP_USER_LOCAL_DOWNLOAD_PATH, '113'), 'a file in the place of the folder');
-  const { eventsOf } = await run([await item(113)], { whenErrorStop: true });
+  const { eventsOf } = await run([await addPackage(113)], { whenErrorStop: true });
   expect(eventsOf('downloadError')).toMatchObject([{ errType: '1005_113' }]);
 });
 
 test('a package that does not fit on the disk when unpacked is not downloaded again', async () => {
-  const work = heavyWork.run.bind(heavyWork) as (...args: unknown[]) => Promise<never>;
+  const runTask = heavyWork.run.bind(heavyWork) as (...args: unknown[]) => Promise<never>;
   vi.spyOn(heavyWork, 'run').mockImplementation(async (...args) => {
     if (args[0] === 'unpack') throw Object.assign(new Error('full'), { code: 'ENOSPC' });
-    return work(...args);
+    return runTask(...args);
   });
-  const { eventsOf } = await run([await item(112)], { whenErrorStop: true });
+  const { eventsOf } = await run([await addPackage(112)], { whenErrorStop: true });
   vi.mocked(heavyWork.run).mockRestore();
   expect(eventsOf('downloadError')).toMatchObject([{ errType: '1006_112' }]);
   expect(requestedFiles()).toEqual(['112.zip']);
@@ -297,18 +305,18 @@ test.each<[string, () => void, string?]>([
   ['is missing', () => setFaults({ '11.zip': { status: 404 } }), '1004_11'],
   ['is empty', () => addPackageFile('11.zip', Buffer.alloc(0))],
 ])('a theme package that %s does not make the run fail', async (_, spoil, errType) => {
-  const items = [await item(11), await item(112)];
+  const items = [await addPackage(11), await addPackage(112)];
   spoil();
   const { eventsOf } = await run(items, { whenErrorStop: true, ignoreSourceType: WhenErrorIgnoreSource });
   expect(eventsOf('downloadError')).toEqual([]);
   expect(eventsOf('download').at(-1)!.allDoneList).toMatchObject([
-    { sourceType: 112, status: 2 },
-    { sourceType: 11, status: 3, errType },
+    { sourceType: 112, status: PASS },
+    { sourceType: 11, status: FAIL, errType },
   ]);
 });
 
 test('a package whose digest leads out of its folder fails, and the others are downloaded', async () => {
-  const { eventsOf } = await run([await item(112, { digest: '../../../x' }), await item(9)]);
+  const { eventsOf } = await run([await addPackage(112, { digest: '../../../x' }), await addPackage(9)]);
   expect(eventsOf('downloadError')[0]!.errType).toBe('1005_112');
   expect(requestedFiles()).toEqual(['9.zip']);
   expect(eventsOf('finish')).toHaveLength(1);
@@ -322,15 +330,15 @@ test('an empty list and an item without a digest are refused', async () => {
 });
 
 test('packages announced early are in their folders when the run finishes', async () => {
-  const { list } = await run([await item(10)], { unzipNoticeEarly: 1 });
+  const { list } = await run([await addPackage(10)], { unzipNoticeEarly: 1 });
   expect(existsSync(list[0]!.targetUnzipPath)).toBe(true);
 });
 
 test('HD packages announced early are in the game engine when the run finishes', async () => {
-  const { eventsOf } = await run([await item(81), await item(23)], { unzipNoticeEarly: 1 });
+  const { eventsOf } = await run([await addPackage(81), await addPackage(23)], { unzipNoticeEarly: 1 });
   expect(eventsOf('finish')).toHaveLength(1);
-  const engine = sourceManager.getSourceTypePathCache(lesson)![81]!.path;
-  expect(readFileSync(join(engine, 'assets/index.html'), 'utf8')).toBe(`23 of ${lesson}`);
+  const enginePath = sourceManager.getSourceTypePathCache(lessonId)![81]!.path;
+  expect(readFileSync(join(enginePath, 'assets/index.html'), 'utf8')).toBe(`23 of ${lessonId}`);
 });
 
 test('an AI package is decrypted', async () => {
@@ -343,21 +351,21 @@ test('an AI package is decrypted', async () => {
 });
 
 test('clearing the cache spares the open lesson, and the themes of downloaded ones', async () => {
-  const [closed] = (await run([await item(112)])).list;
-  lesson += 1;
-  const [open] = (await run([await item(112)])).list;
-  const shared = ['THEME_ROOM/11_a', 'AI/5_a'].map(folder => join(sourceManager.lecturePath, folder));
-  for (const folder of shared) mkdirSync(folder, { recursive: true });
-  await sourceManager.removeSourceCache([lesson]);
-  const folders = [closed!.targetUnzipPath, open!.targetUnzipPath, ...shared];
+  const [closedPackage] = (await run([await addPackage(112)])).list;
+  lessonId += 1;
+  const [openPackage] = (await run([await addPackage(112)])).list;
+  const sharedFolders = ['THEME_ROOM/11_a', 'AI/5_a'].map(folder => join(sourceManager.lecturePath, folder));
+  for (const folder of sharedFolders) mkdirSync(folder, { recursive: true });
+  await sourceManager.removeSourceCache([lessonId]);
+  const folders = [closedPackage!.targetUnzipPath, openPackage!.targetUnzipPath, ...sharedFolders];
   expect(folders.map(existsSync)).toEqual([false, true, true, false]);
-  expect(statSync(open!.fullPath).size, 'the zip counts as there, but needs no room').toBe(0);
+  expect(statSync(openPackage!.fullPath).size, 'the zip counts as there, but needs no room').toBe(0);
 });
 
 test('a lesson whose zips were cleared opens only if there is room to download them again', async () => {
-  const items = [await item(112, { resourceSize: 50_000 })];
+  const items = [await addPackage(112, { resourceSize: 50_000 })];
   await run(items);
-  await sourceManager.removeSourceCache([lesson]);
+  await sourceManager.removeSourceCache([lessonId]);
   const space = vi.spyOn(sourceManager, 'getCacheDiskSpace').mockResolvedValue(300);
   const { eventsOf } = await run(items, { whenErrorStop: true });
   space.mockRestore();
@@ -366,17 +374,17 @@ test('a lesson whose zips were cleared opens only if there is room to download t
 
 test('a minute after the start, packages older than two months are deleted if they are not in use', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
-  const [theme] = (await run([await item(11)])).list;
+  const [themePackage] = (await run([await addPackage(11)])).list;
   // As in the next client.
   placesInUse.clear();
-  const themed = `lecture/${lesson}`;
+  const lessonFolder = `lecture/${lessonId}`;
   const files = {
     old: [
       'download/9/a.zip',
       'download/9/b.part',
       'lecture/77/9_a/x',
       'lecture/99/2/5.unpacking/x',
-      `${themed}/112_a/x`,
+      `${lessonFolder}/112_a/x`,
     ],
     kept: ['lecture/exercise/x', 'lecture/THEME_ROOM/11_a/x'],
     recent: ['download/9/c.zip', 'lecture/99/9_a/x'],
@@ -387,37 +395,37 @@ test('a minute after the start, packages older than two months are deleted if th
     writeFileSync(fullPath(path), 'x');
   }
   const [monthsAgo, daysAgo] = [61, 6].map(days => Date.now() / 1000 - days * 86_400) as [number, number];
-  const age = (paths: string[], time: number) => {
+  const setAge = (paths: string[], time: number) => {
     for (const path of paths) {
       for (let part = path; part.includes('/'); part = dirname(part)) utimesSync(fullPath(part), time, time);
     }
   };
-  age([...files.old, ...files.kept], monthsAgo);
-  age(files.recent, daysAgo);
+  setAge([...files.old, ...files.kept], monthsAgo);
+  setAge(files.recent, daysAgo);
   sourceManager.init();
   await vi.advanceTimersByTimeAsync(60_000);
   vi.useRealTimers();
   await vi.waitFor(() => expect(files.old.filter(path => existsSync(fullPath(path)))).toEqual([]));
   expect([...files.kept, ...files.recent].filter(path => !existsSync(fullPath(path)))).toEqual([]);
-  expect(existsSync(theme!.targetUnzipPath)).toBe(true);
+  expect(existsSync(themePackage!.targetUnzipPath)).toBe(true);
 });
 
 test('a deletion that an earlier client has not finished is finished at the next start', async () => {
-  const unfinished = join(APP_USER_LOCAL_TEMP_PATH, 'lecture.gone');
-  mkdirSync(join(unfinished, '1'), { recursive: true });
+  const unfinishedFolder = join(APP_USER_LOCAL_TEMP_PATH, 'lecture.gone');
+  mkdirSync(join(unfinishedFolder, '1'), { recursive: true });
   sourceManager.init();
-  await vi.waitFor(() => expect(existsSync(unfinished)).toBe(false));
+  await vi.waitFor(() => expect(existsSync(unfinishedFolder)).toBe(false));
 });
 
 test('a run that is stopped ends its download, and asks for no further package', async () => {
-  const items = [await item(112), await item(114)];
+  const items = [await addPackage(112), await addPackage(114)];
   setFaults({ '112.zip': { speed: 500 } });
   const job = new PackageRun();
-  const list = sourceManager.formatSourceData(items, lesson);
-  const ended = job.start(list, { curResourceId: lesson, parallel: 1 }, () => {});
+  const list = sourceManager.formatSourceData(items, lessonId);
+  const whenEnded = job.start(list, { curResourceId: lessonId, parallel: 1 }, () => {});
   await vi.waitFor(() => expect(requestedFiles()).toEqual(['112.zip']));
   job.stop();
-  await ended;
+  await whenEnded;
   expect(requestedFiles()).toEqual(['112.zip']);
   setFaults({});
   await run(items, { parallel: 1 });

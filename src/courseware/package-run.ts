@@ -39,7 +39,7 @@ export interface PackageRunConfig extends Partial<BatchTaskConfig> {
 }
 
 export type PackageRunReceiver = (event: LectureDownloadEvent) => void;
-type Parameters = Partial<LectureDownloadEvent['parameters']>;
+type EventParameters = Partial<LectureDownloadEvent['parameters']>;
 
 /** Must stay free when all packages are unpacked. */
 const RESERVED_MEGABYTES = 200;
@@ -57,10 +57,10 @@ export function checkDataOK(items: readonly PlacedPackage[]): {
   isOk: boolean;
   errorData: { data: PlacedPackage; errorType: string }[];
 } {
-  const faulty = items.find(({ url, extData }) => !url?.length || !extData.digest);
+  const faultyPackage = items.find(({ url, extData }) => !url?.length || !extData.digest);
   return {
-    isOk: items.length > 0 && !faulty,
-    errorData: faulty ? [{ data: faulty, errorType: DownloadErrorEnum.ProgramError }] : [],
+    isOk: items.length > 0 && !faultyPackage,
+    errorData: faultyPackage ? [{ data: faultyPackage, errorType: DownloadErrorEnum.ProgramError }] : [],
   };
 }
 
@@ -69,12 +69,12 @@ export class PackageRun {
   private runner: BatchTaskRunner | undefined;
   private config: PackageRunConfig = {};
   private report: PackageRunReceiver = () => {};
-  private total = 0;
-  private totalDone = 0;
+  private totalWeight = 0;
+  private doneWeight = 0;
   /** A package's share of the progress. When no package has a size, each counts one. */
   private weightOf = (_item: PlacedPackage) => 1;
   private progress = 0;
-  private speed = 0;
+  private kilobytesPerSecond = 0;
   private startTime = 0;
   private isStopped = false;
 
@@ -92,7 +92,7 @@ export class PackageRun {
     this.trackStage(Stage.started);
     this.runner = new BatchTaskRunner(list, config, {
       onProgress: ({ speed }) => {
-        this.speed = Math.trunc(speed / 1000) || 0;
+        this.kilobytesPerSecond = Math.trunc(speed / 1000) || 0;
         this.reportProgress('download');
       },
       onEndSingle: (result, item) => this.handleSingle(result, item),
@@ -116,10 +116,10 @@ export class PackageRun {
       return false;
     }
     // A student who comes back to a lesson, for example after a crash, has most of its packages already.
-    const zips = await Promise.all(list.map(({ fullPath }) => FILE_SIZE_CHECKER(fullPath)));
+    const zipChecks = await Promise.all(list.map(({ fullPath }) => FILE_SIZE_CHECKER(fullPath)));
     const missingPackages = list.filter(
       ({ targetUnzipPath }, index) =>
-        zips[index]!.status !== ICheckerStatus.SUCCESS || !fileKind(targetUnzipPath),
+        zipChecks[index]!.status !== ICheckerStatus.SUCCESS || !fileKind(targetUnzipPath),
     );
     const neededMegabytes = (kilobytesOf(missingPackages) * DISK_SPACE_FACTOR) / 1024 + RESERVED_MEGABYTES;
     const hasSpace =
@@ -132,13 +132,13 @@ export class PackageRun {
   }
 
   private calculateTotal(list: readonly PlacedPackage[]): void {
-    this.total = kilobytesOf(list);
-    if (this.total > 0) this.weightOf = item => kilobytesOf([item]);
-    else this.total = list.length;
+    this.totalWeight = kilobytesOf(list);
+    if (this.totalWeight > 0) this.weightOf = item => kilobytesOf([item]);
+    else this.totalWeight = list.length;
   }
 
   private handleSingle({ extData: { sourceType } }: ReadyPackage, item: PlacedPackage): void {
-    this.totalDone += this.weightOf(item);
+    this.doneWeight += this.weightOf(item);
     if (THEMESourceType.includes(sourceType) || UIConfigSourceType.includes(sourceType)) {
       this.sendEvent(IFEDownloadEventType.finishOne, { sourceType });
     }
@@ -154,11 +154,11 @@ export class PackageRun {
 
   private handleEnd(results: ReadyPackage[], errors: FailedPackage[]): void {
     CoursewareLog.info(`lectureDownload:end  successCount = ${results.length} , errorCount=${errors.length}`);
-    this.totalDone = this.total;
+    this.doneWeight = this.totalWeight;
     const lessonId = this.config.curResourceId ?? '';
     for (const result of results) theme._cacheThemeConfig(lessonId, result);
     const allDoneList = [...results.map(passedItem), ...errors.map(failedItem)];
-    this.reportProgress(IFEDownloadEventType.download, { step: cacheStep(results), allDoneList });
+    this.reportProgress(IFEDownloadEventType.download, { step: cacheStepOf(results), allDoneList });
     if (this.config.markPoint) {
       const duration = Date.now() - this.startTime;
       apmTool._log2APMV2({ point: IAPMToolPointName.LECTURE_DOWNLOAD_TIME, duration });
@@ -173,7 +173,7 @@ export class PackageRun {
       await this.usePackages(results, lessonId);
       const paths = sourceManager.makeSourcePathData2FE(results, lessonId);
       if (paths.AIModelPath) appState.setState(STATE.ROOM.AI_MODEL_PATH, paths.AIModelPath);
-      this.reportProgress(IFEDownloadEventType.finish, { step: cacheStep(results), ...paths });
+      this.reportProgress(IFEDownloadEventType.finish, { step: cacheStepOf(results), ...paths });
     } catch (error) {
       CoursewareLog.error('lectureDownload 处理课件失败', messageOf(error));
       this.reportError({
@@ -190,9 +190,9 @@ export class PackageRun {
     }
     await this.checkFolders();
     sourceManager.cacheSourceTypePath(results, lessonId);
-    const model = results.find(({ extData }) => extData.sourceType === sourceNameNoMap.AI);
-    if (model) {
-      await decryptoAISource(model.targetUnzipPath).catch(error =>
+    const aiPackage = results.find(({ extData }) => extData.sourceType === sourceNameNoMap.AI);
+    if (aiPackage) {
+      await decryptoAISource(aiPackage.targetUnzipPath).catch(error =>
         CoursewareLog.error('lectureDownload AI解密失败', messageOf(error)),
       );
     }
@@ -203,7 +203,7 @@ export class PackageRun {
    * Waits until packages that were reported early are unpacked, because pages look for them next. Fails if one isn't.
    */
   private async checkFolders(): Promise<void> {
-    const lostPackages = (await this.runner?.lostPackages()) ?? [];
+    const lostPackages = (await this.runner?.findLostPackages()) ?? [];
     const neededPackages = lostPackages.filter(
       ({ extData }) => !checkSourceTypeErrorCanIgnore(extData.sourceType),
     );
@@ -211,13 +211,13 @@ export class PackageRun {
       throw new Error(`not unpacked: ${neededPackages.map(({ targetUnzipPath }) => targetUnzipPath)}`);
   }
 
-  private reportProgress(event: IFEDownloadEventType, parameters: Parameters = {}): void {
-    const percent = Math.round((this.totalDone / this.total) * 100);
+  private reportProgress(event: IFEDownloadEventType, parameters: EventParameters = {}): void {
+    const percent = Math.round((this.doneWeight / this.totalWeight) * 100);
     if (!Number.isNaN(percent)) this.progress = Math.min(100, percent);
-    this.sendEvent(event, { networkspeed: this.speed, ...parameters });
+    this.sendEvent(event, { networkspeed: this.kilobytesPerSecond, ...parameters });
   }
 
-  private reportError(parameters: Parameters): void {
+  private reportError(parameters: EventParameters): void {
     this.sendEvent(IFEDownloadEventType.downloadError, { errNo: -1, ...parameters });
     if (!this.config.whenErrorStop) return;
     setTimeout(() => {
@@ -226,7 +226,7 @@ export class PackageRun {
     }, STOP_AFTER_ERROR_MS).unref();
   }
 
-  private sendEvent(event: IFEDownloadEventType, parameters: Parameters): void {
+  private sendEvent(event: IFEDownloadEventType, parameters: EventParameters): void {
     const { progress } = this;
     this.report({ event, parameters: { event, progress, errNo: 0, errType: '', errMsg: '', ...parameters } });
   }
@@ -253,9 +253,9 @@ const failedItem = ({ targetPath, extData, tid, error }: FailedPackage): AllDone
 });
 
 /** How many of the packages were on the disk. */
-function cacheStep(results: readonly ReadyPackage[]): Cache {
-  const cached = results.filter(({ useCache }) => useCache).length;
-  DownloadLog.info('downloadConfig _checkCache: ', cached / results.length);
-  if (cached === 0) return Cache.noCache;
-  return cached === results.length ? Cache.allCache : Cache.someCache;
+function cacheStepOf(results: readonly ReadyPackage[]): Cache {
+  const cachedCount = results.filter(({ useCache }) => useCache).length;
+  DownloadLog.info('downloadConfig _checkCache: ', cachedCount / results.length);
+  if (cachedCount === 0) return Cache.noCache;
+  return cachedCount === results.length ? Cache.allCache : Cache.someCache;
 }

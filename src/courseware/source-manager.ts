@@ -84,16 +84,16 @@ export class SourceManager {
    * Deletes packages of earlier classes until more than so many megabytes are free, and returns whether they are. Those of
    * the last `keptDays` stay. Without this the packages of a school year would fill the disk, and then no class opens.
    */
-  async freeDiskSpace(megabytes: number, keptDays = 1): Promise<boolean> {
+  async freeDiskSpace(neededMegabytes: number, keptDays = 1): Promise<boolean> {
     await heavyWork.run('clear', {
       zipsFolder: this.zipPath,
       lessonsFolder: this.lecturePath,
       usedPaths: [...theme.storedFolders, ...placesInUse],
       expiredDays: ZIP_EXPIRES,
-      neededMegabytes: megabytes,
+      neededMegabytes,
       keptDays,
     });
-    return megabytes < (await this.getCacheDiskSpace());
+    return neededMegabytes < (await this.getCacheDiskSpace());
   }
 
   /** Without a layout, the lesson keeps the one that it has. */
@@ -178,11 +178,11 @@ export class SourceManager {
    * another download.
    */
   async removeSourceCache(openLessonIds: readonly unknown[]): Promise<void> {
-    const lessons = await readdir(this.lecturePath).catch(() => []);
+    const lessonNames = await readdir(this.lecturePath).catch(() => []);
     // Downloaded lessons have their themes in folders named after the type of theme, and never load them again.
     const keptNames = [...openLessonIds.map(String), ...THEMESourceType.map(type => sourceTypeConfig[type])];
-    const closedLessons = lessons.filter(name => !keptNames.includes(name));
-    for (const name of closedLessons) await removeFolder(join(this.lecturePath, name));
+    const closedNames = lessonNames.filter(name => !keptNames.includes(name));
+    for (const name of closedNames) await removeFolder(join(this.lecturePath, name));
     const zips = [...placesInUse].filter(path => fileKind(path) === 'file');
     await removeFolder(this.zipPath);
     for (const zip of zips) {
@@ -241,17 +241,17 @@ export class SourceManager {
 
   private containerOf(type: number, paths: LessonPaths, id: string): ContainerPackage {
     const entry = paths[type]!;
-    const source = findSourceFromCode(type);
-    const resources = source === undefined ? undefined : paths[source]?.path;
+    const resourceType = findSourceFromCode(type);
+    const resourceFolder = resourceType === undefined ? undefined : paths[resourceType]?.path;
     const containerName = queryContainerNameByType(type);
     if (!isCocos(type)) {
-      const siblingFolder = source === undefined ? '' : folderPath(dirname(entry.path));
-      return { ...entry, resourcePath: resources || siblingFolder, containerName };
+      const siblingFolder = resourceType === undefined ? '' : folderPath(dirname(entry.path));
+      return { ...entry, resourcePath: resourceFolder || siblingFolder, containerName };
     }
     const { hdSourceCopy, reSourceSplit } = this.layoutOf(id);
     return {
       ...entry,
-      resourcePath: resources || (reSourceSplit ? this.h5Root(id) : ''),
+      resourcePath: resourceFolder || (reSourceSplit ? this.h5Root(id) : ''),
       containerName,
       ...(paths[HD] && { hdSourcePath: paths[HD].path }),
       hdSourceCopy: Boolean(hdSourceCopy),

@@ -53,14 +53,15 @@ const CODE_SOURCE_PAIRS = [
 
 /** The type of the resources that a program shows. */
 export function findSourceFromCode(type: SourceType): number | undefined {
-  const number = numberOf(type);
+  const typeNumber = numberOf(type);
   for (const [code, source] of CODE_SOURCE_PAIRS) {
     const [first] = sourceTypeRangeMap[code];
-    if (isInRange(number, sourceTypeRangeMap[code])) return sourceTypeRangeMap[source][0] + number - first;
+    if (isInRange(typeNumber, sourceTypeRangeMap[code]))
+      return sourceTypeRangeMap[source][0] + typeNumber - first;
   }
-  if (isCocos(number)) return sourceNameNoMap.H5SOURCE;
+  if (isCocos(typeNumber)) return sourceNameNoMap.H5SOURCE;
   // This program contains its resources.
-  return number === sourceNameNoMap.CONTAINER_SHULT_GRID ? number : undefined;
+  return typeNumber === sourceNameNoMap.CONTAINER_SHULT_GRID ? typeNumber : undefined;
 }
 
 const CONTAINER_NAMES: Readonly<Record<number, string>> = {
@@ -74,8 +75,8 @@ const CONTAINER_NAMES: Readonly<Record<number, string>> = {
 };
 
 export function queryContainerNameByType(type: SourceType): string {
-  const number = numberOf(type);
-  return CONTAINER_NAMES[number] ?? (isCode(number) ? `CODE_${number}` : '');
+  const typeNumber = numberOf(type);
+  return CONTAINER_NAMES[typeNumber] ?? (isCode(typeNumber) ? `CODE_${typeNumber}` : '');
 }
 
 export interface LocalFEResource {

@@ -27,7 +27,7 @@ export class ThemePreLoad {
   }
 
   private async load({ resource, curResourceId }: ThemePreLoadRequest): Promise<true> {
-    // Given no layout, because the lesson may be open.
+    // Without a layout: the lesson may be open, and then keeps the one that it has.
     const items = sourceManager.formatSourceData(resource, curResourceId);
     ThemeDownloadLog.info('皮肤下载格式化之后的数据', items);
     if (!checkDataOK(items).isOk) {

@@ -24,7 +24,7 @@ import {
   type LessonFailure,
   type LessonFile,
   type LessonProgress,
-  threadsOf,
+  threadCountOf,
 } from './lesson-download';
 import {
   addLesson,
@@ -190,7 +190,7 @@ export class DownloadedLessons {
   private async processEntry(entry: QueueEntry): Promise<void> {
     const { request } = entry;
     // The student may have made room since the last lesson. A drive that has been pulled out isn't full.
-    const freeSpace = await freeMegabytes(offlinePaths.getOfflineVideoPath(), DISK_MIN_SIZE);
+    const freeMB = await freeMegabytes(offlinePaths.getOfflineVideoPath(), DISK_MIN_SIZE);
     const formerFolder = await moveToChosenFolder(request);
     if (this.entries.get(keyOf(request)) !== entry || entry.status === STOP) return;
     OfflineLog.info(`start queue: ${request.id}`);
@@ -198,10 +198,10 @@ export class DownloadedLessons {
       const failure = { code: ILectureDownloadCodeNo.UserPause, errmsg: '用户主动停止下载' };
       return this.reportFailure(request, { ...request, ...failure });
     }
-    if (freeSpace < DISK_MIN_SIZE) return this.fail(entry, diskFullFailure(request));
+    if (freeMB < DISK_MIN_SIZE) return this.fail(entry, diskFullFailure(request));
 
     const startedAt = Date.now();
-    const result = await this.run(entry, formerFolder);
+    const result = await this.downloadEntry(entry, formerFolder);
     switch (result.outcome) {
       case 'whole':
         this.complete(entry, result.file);
@@ -218,7 +218,7 @@ export class DownloadedLessons {
     }
   }
 
-  private async run(entry: QueueEntry, formerFolder: string | undefined) {
+  private async downloadEntry(entry: QueueEntry, formerFolder: string | undefined) {
     const { request } = entry;
     const download = new LectureDownloader(request, {
       onProgress: progress => this.reportProgress(entry, progress),
@@ -230,7 +230,7 @@ export class DownloadedLessons {
     });
     // If half of the lesson is left behind in a former folder, the store keeps that path: it is needed to delete that
     // half.
-    this.setStatus(entry, ING, formerFolder ? request : { ...request, path: download.path });
+    this.setStatus(entry, ING, formerFolder ? request : { ...request, path: download.playlistPath });
     this.runningDownload = { key: keyOf(request), download };
     const result = await download.start();
     this.runningDownload = undefined;
@@ -302,16 +302,16 @@ export class DownloadedLessons {
     if (bandwidth.releasedAt > startedAt) {
       return OfflineLog.info('lecture_download_metrics 此次任务暂停过 不打点', request.id);
     }
-    const costTime = rounded((Date.now() - startedAt) / 1000);
-    const totalSize = rounded(total / MEGABYTE);
+    const costTime = toTwoDecimals((Date.now() - startedAt) / 1000);
+    const totalSize = toTwoDecimals(total / MEGABYTE);
     await this.needs.report({
       lessonId: extInfo.lessonId,
       name: 'lecture_download_metrics',
       downloadType: rust ? 'rust' : 'node',
-      avgSpeed: rounded(totalSize / Math.max(costTime, 0.01)),
+      avgSpeed: toTwoDecimals(totalSize / Math.max(costTime, 0.01)),
       costTime,
       totalSize,
-      threadNum: threadsOf(request),
+      threadNum: threadCountOf(request),
     });
   }
 }
@@ -322,4 +322,4 @@ function announce(origin: OfflineLectureRequest, step: keyof typeof IInnerDownlo
   downloadEvent.emit(OFFLINE_EVENT.OFF_JOB_RESPONSE, { id: origin.id, event, eventData, origin });
 }
 
-const rounded = (value: number) => Number(value.toFixed(2));
+const toTwoDecimals = (value: number) => Number(value.toFixed(2));

@@ -11,9 +11,9 @@ import { BatchDownload, type BatchEntry, RECOVERY_LIMIT_MS } from '../../downloa
 import { Downloader } from '../../downloads/downloader';
 import { rm } from '../../shell/tools/held-files';
 import { ILectureDownloadCodeNo, type LessonInfo, type OfflineLectureRequest } from '../../vocabulary';
-import { folderSize, makeVideoPathByData } from './lesson-store';
+import { makeVideoPathByData, measureFolder } from './lesson-store';
 import { DISK_MIN_SIZE } from './offline-paths';
-import { decodeM3u8, encodeM3u8, getM3U8FileNameFromURL, replaceTSList, segmentFiles } from './playlists';
+import { decodeM3u8, encodeM3u8, getM3U8FileNameFromURL, replaceTSList, segmentFileNames } from './playlists';
 import { justDownloadUIConfig, justDownloadUITheme } from './side-packages';
 
 export interface LessonProgress {
@@ -55,7 +55,7 @@ const HIGHEST_FIRST_SPEED = 1500;
 /** The speed is measured anew after so long without a segment, as when a class was open. */
 const LONG_PAUSE_MS = 300_000;
 /** Number of segments that are downloaded at the same time. */
-export const threadsOf = ({ rust }: Pick<OfflineLectureRequest, 'rust'>) => (rust ? 10 : 2);
+export const threadCountOf = ({ rust }: Pick<OfflineLectureRequest, 'rust'>) => (rust ? 10 : 2);
 
 export const diskFullFailure = ({ extInfo }: OfflineLectureRequest): LessonFailure => ({
   code: DISKError,
@@ -78,12 +78,12 @@ const unwritableError = () => new LessonError(ProgramError, '下载完成，写�
 interface Film {
   url: string;
   folder: string;
-  playlist: string;
+  playlistName: string;
 }
 
 export class LectureDownloader {
   /** Where its playlist will be. */
-  readonly path: string;
+  readonly playlistPath: string;
   private readonly folder: string;
   private readonly film: Film;
   /** The rooms, if the lesson was held in several. Each has its own recording. */
@@ -109,8 +109,8 @@ export class LectureDownloader {
   ) {
     const { extInfo, id, url } = request;
     this.folder = makeVideoPathByData(extInfo?.uid, id);
-    this.film = { url, folder: this.folder, playlist: playlistNameOf(url) };
-    this.path = join(this.folder, this.film.playlist);
+    this.film = { url, folder: this.folder, playlistName: playlistNameOf(url) };
+    this.playlistPath = join(this.folder, this.film.playlistName);
     this.rooms = (extInfo?.files ?? []).filter(room => room.url);
     this.reportProgress = throttle(
       PROGRESS_INTERVAL_MS,
@@ -133,7 +133,7 @@ export class LectureDownloader {
       this.pendingWrites = filmDownloads.catch(() => {});
       const path = await filmDownloads;
       await sidePackageDownloads;
-      const size = Math.max(await folderSize(this.folder), this.request.extInfo.fileSize ?? 0);
+      const size = Math.max(await measureFolder(this.folder), this.request.extInfo.fileSize ?? 0);
       this.finish({ outcome: 'whole', file: { code: SUCCESS, path, total: size, current: size } });
     } catch (error) {
       OfflineLog.error('download error ', this.request.id, messageOf(error));
@@ -171,14 +171,14 @@ export class LectureDownloader {
     if (!this.isOver) this.listener.onInfo(info);
   }
 
-  private async makeFolder({ folder, playlist }: Film): Promise<string> {
+  private async makeFolder({ folder, playlistName }: Film): Promise<string> {
     try {
-      if (!folder || !playlist) throw new Error('the lesson names no place of its own');
+      if (!folder || !playlistName) throw new Error('the lesson names no place of its own');
       await mkdir(folder, { recursive: true });
       // What a killed run has left half-written.
-      const partials = (await readdir(folder)).filter(name => name.endsWith('.part'));
-      for (const name of partials) await rm(join(folder, name), { force: true });
-      return join(folder, playlist);
+      const partialNames = (await readdir(folder)).filter(name => name.endsWith('.part'));
+      for (const name of partialNames) await rm(join(folder, name), { force: true });
+      return join(folder, playlistName);
     } catch (error) {
       OfflineLog.error('创建目录失败', folder);
       throw new LessonError(ProgramError, `创建目录失败，${messageOf(error)}`);
@@ -201,9 +201,9 @@ export class LectureDownloader {
    * Downloads the playlist and returns its text, which is empty when the download was stopped. The stored playlist
    * stays, and so stays playable, until the lesson is complete again.
    */
-  private async downloadPlaylist({ url, folder, playlist }: Film): Promise<string> {
+  private async downloadPlaylist({ url, folder, playlistName }: Film): Promise<string> {
     if (this.isOver) return '';
-    const fileName = `${playlist}.new`;
+    const fileName = `${playlistName}.new`;
     const transfer = new Downloader(url, folder, {
       fileName,
       override: true,
@@ -216,7 +216,7 @@ export class LectureDownloader {
     const content = await readFile(file.filePath, 'utf8');
     await rm(file.filePath, { force: true });
     this.bytes += file.totalSize;
-    const text = decodeM3u8({ content, filename: playlist });
+    const text = decodeM3u8({ content, filename: playlistName });
     if (text) return text;
     OfflineLog.error('decodeM3u8 content length 0');
     throw unreadableError();
@@ -228,12 +228,12 @@ export class LectureDownloader {
     for (const room of rooms) {
       const url = String(room.url);
       const name = String(room.liveRoomId);
-      if (url === film.url) room.path = join(film.folder, film.playlist);
+      if (url === film.url) room.path = join(film.folder, film.playlistName);
       else if (isPlainName(name)) {
         room.path = await this.downloadFilm({
           url,
           folder: join(film.folder, name),
-          playlist: playlistNameOf(url),
+          playlistName: playlistNameOf(url),
         });
       }
     }
@@ -247,14 +247,14 @@ export class LectureDownloader {
     const path = await this.makeFolder(film);
     const playlist = await this.downloadPlaylist(film);
     if (this.isOver) return path;
-    const files = filesOf(playlist);
-    await this.downloadSegments(film, files);
-    await this.storePlaylist(path, playlist, files);
+    const fileNames = fileNamesOf(playlist);
+    await this.downloadSegments(film, fileNames);
+    await this.storePlaylist(path, playlist, fileNames);
     return path;
   }
 
-  private async downloadSegments({ folder }: Film, files: Map<string, string>): Promise<void> {
-    const entries = [...files].map(([line, fileName]) => ({
+  private async downloadSegments({ folder }: Film, fileNames: Map<string, string>): Promise<void> {
+    const entries = [...fileNames].map(([line, fileName]) => ({
       url: line.trim(),
       fileName,
       targetPath: folder,
@@ -301,7 +301,7 @@ export class LectureDownloader {
     let failure: Error | undefined;
     const batch = new BatchDownload(
       missingSegments,
-      { parallel: threadsOf(this.request), whenErrorStop: true },
+      { parallel: threadCountOf(this.request), whenErrorStop: true },
       {
         onEndSingle: ({ downloadedSize }) => this.countSegment(downloadedSize),
         onError: error => {
@@ -315,16 +315,16 @@ export class LectureDownloader {
   }
 
   /** Reports the progress after each complete segment. */
-  private countSegment(downloaded: number): void {
+  private countSegment(downloadedBytes: number): void {
     const now = Date.now();
     const isFirst = now - this.lastSegmentAt > LONG_PAUSE_MS;
     if (isFirst) [this.firstSegmentAt, this.bytesBefore] = [now, this.bytes];
     this.lastSegmentAt = now;
-    this.bytes += downloaded;
+    this.bytes += downloadedBytes;
     const fetchedBytes = this.bytes - this.bytesBefore;
     this.reportProgress({
       type: 'progress',
-      path: this.path,
+      path: this.playlistPath,
       total:
         this.request.extInfo.fileSize ??
         this.rooms.reduce((sum, room) => sum + (Number(room.fileSize) || 0), 0),
@@ -336,10 +336,10 @@ export class LectureDownloader {
     });
   }
 
-  private async storePlaylist(path: string, text: string, files: Map<string, string>): Promise<void> {
+  private async storePlaylist(path: string, text: string, fileNames: Map<string, string>): Promise<void> {
     if (this.isOver) return;
-    const local = replaceTSList(text, line => files.get(line) ?? line);
-    const content = encodeM3u8({ content: local, filename: basename(path) });
+    const localPlaylist = replaceTSList(text, line => fileNames.get(line) ?? line);
+    const content = encodeM3u8({ content: localPlaylist, filename: basename(path) });
     if (!content) throw unwritableError();
     try {
       await writeWhole(path, content);
@@ -355,10 +355,11 @@ export class LectureDownloader {
  * The segments' file names, by their lines in the playlist. Fails when there are none: the lesson would count as
  * complete and show nothing.
  */
-function filesOf(playlist: string): Map<string, string> {
-  const files = segmentFiles(playlist);
-  if (!files?.size || ![...files.keys()].every(line => URL.canParse(line.trim()))) throw unreadableError();
-  return files;
+function fileNamesOf(playlist: string): Map<string, string> {
+  const fileNames = segmentFileNames(playlist);
+  if (!fileNames?.size || ![...fileNames.keys()].every(line => URL.canParse(line.trim())))
+    throw unreadableError();
+  return fileNames;
 }
 
 /** Whether a file begins with text. The bytes of a film, encrypted or not, are never valid text. */

@@ -25,13 +25,14 @@ type LessonChanges = Partial<Omit<OfflineLectureRecord, 'id' | 'extInfo'>> & {
 
 const { ING, PENDING, STOP, FINISH, USERPAUSE } = ILectureDownloadListStatus;
 
-const readAll = () => (localData.get(LocalDataKey.OFFLINE_CACHE_DATA) ?? {}) as Record<string, Lessons>;
+const readAllLessons = () =>
+  (localData.get(LocalDataKey.OFFLINE_CACHE_DATA) ?? {}) as Record<string, Lessons>;
 export const readLessons = (uid: unknown): Lessons => {
-  const all = readAll();
-  return Object.hasOwn(all, String(uid)) ? all[String(uid)]! : {};
+  const allLessons = readAllLessons();
+  return Object.hasOwn(allLessons, String(uid)) ? allLessons[String(uid)]! : {};
 };
 const writeLessons = (uid: unknown, lessons: Lessons) =>
-  localData.set(LocalDataKey.OFFLINE_CACHE_DATA, { ...readAll(), [String(uid)]: lessons });
+  localData.set(LocalDataKey.OFFLINE_CACHE_DATA, { ...readAllLessons(), [String(uid)]: lessons });
 
 /** The folder of a lesson; empty when student and lesson don't make a plain name. */
 export function makeVideoPathByData(uid: unknown, id: unknown): string {
@@ -41,7 +42,9 @@ export function makeVideoPathByData(uid: unknown, id: unknown): string {
 
 /** Whether this is the path of a downloaded lesson's playlist. */
 export const isLessonPlaylist = (path: string): boolean =>
-  Object.values(readAll()).some(lessons => Object.values(lessons).some(lesson => lesson.path === path));
+  Object.values(readAllLessons()).some(lessons =>
+    Object.values(lessons).some(lesson => lesson.path === path),
+  );
 
 /**
  * The store's key of one lesson. A lesson that is being downloaded changes every two seconds, and the store sends each
@@ -54,7 +57,7 @@ function keyOf({ id, extInfo }: Pick<Change, 'id' | 'extInfo'>): string | undefi
   return [LocalDataKey.OFFLINE_CACHE_DATA, ...names].join('.');
 }
 
-function storedLesson(lesson: Pick<Change, 'id' | 'extInfo'>): OfflineLectureRecord | undefined {
+function readLesson(lesson: Pick<Change, 'id' | 'extInfo'>): OfflineLectureRecord | undefined {
   const key = keyOf(lesson);
   if (key) return localData.get(key) as OfflineLectureRecord | undefined;
   const lessons = readLessons(lesson.extInfo.uid);
@@ -63,14 +66,14 @@ function storedLesson(lesson: Pick<Change, 'id' | 'extInfo'>): OfflineLectureRec
 
 /** Stores a requested lesson. Keeps what is stored of it already, except for its status. */
 export function addLesson(request: OfflineLectureRequest, status: ILectureDownloadListStatus): void {
-  const record = storedLesson(request);
+  const record = readLesson(request);
   const extInfo = { ...request.extInfo, ...record?.extInfo };
   cacheOfflineData2LocalData({ current: 0, total: 0, ...request, ...record, extInfo, status });
 }
 
 /** Stores changes of a lesson, unless it was deleted meanwhile: then they would bring it back. */
 export function updateLesson(lesson: OfflineLectureRequest, changes: LessonChanges): void {
-  const record = storedLesson(lesson);
+  const record = readLesson(lesson);
   if (!record) return;
   const extInfo = { ...record.extInfo, ...changes.extInfo };
   cacheOfflineData2LocalData({ ...changes, id: lesson.id, extInfo });
@@ -89,10 +92,10 @@ export function cacheOfflineData2LocalData(record: Change): void {
   if (record.type === LectureDownloadType.NORMAL) return;
   try {
     const { uid } = record.extInfo;
-    const merged = { ...storedLesson(record), ...record } as OfflineLectureRecord;
+    const mergedRecord = { ...readLesson(record), ...record } as OfflineLectureRecord;
     const key = keyOf(record);
-    if (key) localData.set(key, merged);
-    else writeLessons(uid, { ...readLessons(uid), [record.id]: merged });
+    if (key) localData.set(key, mergedRecord);
+    else writeLessons(uid, { ...readLessons(uid), [record.id]: mergedRecord });
   } catch (error) {
     OfflineLog.error('cacheOfflineData2LocalData error', error);
   }
@@ -103,18 +106,21 @@ export function cacheOfflineData2LocalData(record: Change): void {
  * are marked as stopped. Lessons whose files are gone are removed from the store.
  */
 export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
-  const missingLessons = await deletedLessons(uid);
+  const deletedLessons = await findDeletedLessons(uid);
   const lessons = readLessons(uid);
   const isInterrupted = ({ status }: OfflineLectureRecord) => status === ING || status === PENDING;
-  if (missingLessons.length === 0 && !Object.values(lessons).some(isInterrupted)) {
+  if (deletedLessons.length === 0 && !Object.values(lessons).some(isInterrupted)) {
     OfflineLog.info('离线课程下载模块V2，前置检测完成');
     return true;
   }
-  if (missingLessons.length > 0)
-    OfflineLog.info('离线课程下载模块V2：数据表明下载完成，但本地文件不存在: ', missingLessons.map(summary));
-  const missingIds = new Set(missingLessons.map(({ id }) => String(id)));
+  if (deletedLessons.length > 0)
+    OfflineLog.info(
+      '离线课程下载模块V2：数据表明下载完成，但本地文件不存在: ',
+      deletedLessons.map(summaryOf),
+    );
+  const deletedIds = new Set(deletedLessons.map(({ id }) => String(id)));
   const remainingLessons = Object.entries(lessons)
-    .filter(([id]) => !missingIds.has(id))
+    .filter(([id]) => !deletedIds.has(id))
     .map(([id, lesson]) => [id, isInterrupted(lesson) ? { ...lesson, status: STOP } : lesson]);
   writeLessons(uid, Object.fromEntries(remainingLessons));
   OfflineLog.info('离线课程下载模块V2： 更新本地数据');
@@ -125,8 +131,8 @@ export async function scanLocalOffLineFile(uid: unknown): Promise<true> {
  * The student's finished and paused lessons whose files were deleted. When a video folder is missing too, its drive was
  * pulled out, and may come back.
  */
-async function deletedLessons(uid: unknown): Promise<OfflineLectureRecord[]> {
-  const deleted: OfflineLectureRecord[] = [];
+async function findDeletedLessons(uid: unknown): Promise<OfflineLectureRecord[]> {
+  const deletedLessons: OfflineLectureRecord[] = [];
   // A network drive that is away may take half a minute for each answer. So it is asked for one lesson only.
   const missingFolders = new Set<string>();
   for (const lesson of Object.values(readLessons(uid))) {
@@ -140,12 +146,12 @@ async function deletedLessons(uid: unknown): Promise<OfflineLectureRecord[]> {
     if (missingFolders.has(videoFolder) || (await exists(requiredPath))) continue;
     if (!(await exists(videoFolder))) missingFolders.add(videoFolder);
     // The first look at the file may have failed because the drive was still waking up.
-    else if (!(await exists(requiredPath))) deleted.push(lesson);
+    else if (!(await exists(requiredPath))) deletedLessons.push(lesson);
   }
-  return deleted;
+  return deletedLessons;
 }
 
-const summary = ({ id, path, status, current, total, extInfo }: OfflineLectureRecord) => ({
+const summaryOf = ({ id, path, status, current, total, extInfo }: OfflineLectureRecord) => ({
   id,
   path,
   status,
@@ -156,7 +162,7 @@ const summary = ({ id, path, status, current, total, extInfo }: OfflineLectureRe
 });
 
 /** Bytes of all files below the folder; 0 when it isn't one. */
-export async function folderSize(folder: string): Promise<number> {
+export async function measureFolder(folder: string): Promise<number> {
   const entries = await readdir(folder, { recursive: true }).catch(() => []);
   let size = 0;
   for (const entry of entries) {
@@ -169,7 +175,7 @@ export async function folderSize(folder: string): Promise<number> {
 /**
  * The folder where the lesson is. It may be in an earlier video folder, if the student has chosen another one since.
  */
-async function folderOf(uid: unknown, id: unknown): Promise<string> {
+async function findLessonFolder(uid: unknown, id: unknown): Promise<string> {
   const folder = makeVideoPathByData(uid, id);
   const formerFolder = dirname(readLessons(uid)[String(id)]?.path ?? '');
   const relativePath = join(sep, basename(dirname(folder)), basename(folder));
@@ -184,12 +190,15 @@ async function folderOf(uid: unknown, id: unknown): Promise<string> {
  */
 export async function moveToChosenFolder(lesson: OfflineLectureRequest): Promise<string | undefined> {
   const { uid } = lesson.extInfo;
-  const [formerFolder, folder] = [await folderOf(uid, lesson.id), makeVideoPathByData(uid, lesson.id)];
+  const [formerFolder, folder] = [
+    await findLessonFolder(uid, lesson.id),
+    makeVideoPathByData(uid, lesson.id),
+  ];
   if (formerFolder === folder) return undefined;
   try {
     await mkdir(dirname(folder), { recursive: true });
     await rename(formerFolder, folder);
-    updateLesson(lesson, { path: join(folder, basename(storedLesson(lesson)?.path ?? '')) });
+    updateLesson(lesson, { path: join(folder, basename(readLesson(lesson)?.path ?? '')) });
     return undefined;
   } catch {
     return formerFolder;
@@ -200,21 +209,21 @@ export async function moveToChosenFolder(lesson: OfflineLectureRequest): Promise
 export async function removeOffLineLectureFiles(uid: string, ids: unknown[]): Promise<unknown[]> {
   OfflineLog.info('removeOffLineLectureFiles ', uid, ids);
   if (Object.keys(readLessons(uid)).length === 0) return [];
-  const removed: unknown[] = [];
+  const removedIds: unknown[] = [];
   for (const id of ids) {
-    const folder = await folderOf(uid, id);
+    const folder = await findLessonFolder(uid, id);
     if (!folder) continue;
     OfflineLog.info('removeOffLineLectureFiles pathStr', folder);
     try {
       // Half of it may have been left behind on another drive.
       for (const path of new Set([folder, makeVideoPathByData(uid, id)])) await removeFolder(path);
-      removed.push(id);
+      removedIds.push(id);
     } catch (error) {
       OfflineLog.error('delete offline files failed', folder, error);
     }
   }
-  const removedIds = new Set(removed.map(String));
-  const remainingLessons = Object.entries(readLessons(uid)).filter(([id]) => !removedIds.has(id));
+  const removedKeys = new Set(removedIds.map(String));
+  const remainingLessons = Object.entries(readLessons(uid)).filter(([id]) => !removedKeys.has(id));
   writeLessons(uid, Object.fromEntries(remainingLessons));
-  return removed;
+  return removedIds;
 }

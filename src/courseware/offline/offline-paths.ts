@@ -38,13 +38,13 @@ export const offlinePaths = {
   }),
   /** Whether the folder's path is absolute. A relative one would lead to the client's own folder. */
   isPathValid(kind: 'video' | 'notes' | 'normal' | 'data'): boolean {
-    const paths = {
+    const pathGetters = {
       video: offlinePaths.getOfflineVideoPath,
       notes: offlinePaths.getOfflineNotesPath,
       normal: offlinePaths.getOfflineNormalPath,
       data: offlinePaths.getOfflineDataPath,
     };
-    return Object.hasOwn(paths, kind) && isAbsolute(paths[kind]());
+    return Object.hasOwn(pathGetters, kind) && isAbsolute(pathGetters[kind]());
   },
   /** Only prints a line, because no path is cached. */
   resetPathCache: () => console.info('OfflinePathManager: Path cache reset requested'),

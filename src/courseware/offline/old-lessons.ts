@@ -61,13 +61,13 @@ export async function compatibleSanLiveFiles(root = OLD_OFFLINE_DATA_PATH): Prom
 
 interface OldLesson {
   record: OfflineLectureRecord;
-  files: string[];
+  fileNames: string[];
 }
 
 async function readLesson(root: string, id: string): Promise<OldLesson | undefined> {
   const folder = join(root, id);
-  const files = (await readdir(folder).catch(() => [])).sort((a, b) => a.localeCompare(b));
-  if (!files.includes(DESCRIPTION_FILE) || !files.some(isPlaylist)) return undefined;
+  const fileNames = (await readdir(folder).catch(() => [])).sort((a, b) => a.localeCompare(b));
+  if (!fileNames.includes(DESCRIPTION_FILE) || !fileNames.some(isPlaylist)) return undefined;
   const description = await readFile(join(folder, DESCRIPTION_FILE), 'utf8').catch(error => {
     OfflineLog.error('compatible_ getPathJson ', messageOf(error));
     return '';
@@ -86,25 +86,25 @@ async function readLesson(root: string, id: string): Promise<OldLesson | undefin
     status: current === total ? FINISH : STOP,
     _convert: true,
   };
-  return { record, files: files.filter(isFilm) };
+  return { record, fileNames: fileNames.filter(isFilm) };
 }
 
 /**
  * Moves a lesson file by file, because there may be no room for a copy. Its old playlist stays until the store has the
  * lesson's new place: by the playlist, a client that was killed meanwhile finds the lesson and goes on.
  */
-async function moveLesson(from: string, { record, files }: OldLesson): Promise<boolean> {
+async function moveLesson(from: string, { record, fileNames }: OldLesson): Promise<boolean> {
   const to = makeVideoPathByData(record.extInfo.uid, record.id);
   // The ids make no valid folder name, and never will.
   if (!to) return true;
   try {
     await mkdir(to, { recursive: true });
-    for (const name of files) {
+    for (const name of fileNames) {
       // Flushed to the disk, because the original is deleted next: after a power cut, both could be lost.
       if (isPlaylist(name)) await writeWhole(join(to, name), await readFile(join(from, name)));
       else await movePath(join(from, name), join(to, name));
     }
-    const path = join(to, files.find(isPlaylist)!);
+    const path = join(to, fileNames.find(isPlaylist)!);
     cacheOfflineData2LocalData({ ...record, path });
     await localData.save();
     await rm(from, { recursive: true, force: true });
@@ -118,7 +118,7 @@ async function moveLesson(from: string, { record, files }: OldLesson): Promise<b
 
 /** What stands between the first and the second "=" of the line. */
 function fieldOf(description: string, key: string): string | undefined {
-  const line = description.split('\r\n').find(each => each.includes(key));
+  const line = description.split('\r\n').find(text => text.includes(key));
   return line?.split('=')[1];
 }
 

@@ -16,7 +16,7 @@ import {
   segmentName,
 } from './playlists';
 
-const PLAYED_FILE = 'qeloffline.m3u8';
+const PLAYED_FILE_NAME = 'qeloffline.m3u8';
 /** Without letters and digits that look alike. */
 const LETTERS = 'ABCDEFGHJKMNPQRSTWXYZabcdefhijkmnprstwxyz123456789';
 
@@ -30,11 +30,11 @@ export async function createTempM3U8File(path: string): Promise<string> {
     const content = await readPlaylist(path);
     const folder = dirname(path);
     const toAbsolute = (line: string) => (isSegment(line) ? join(folder, line).replaceAll('\\', '/') : line);
-    const playedFile = await writePlaylist(replaceTSList(content, toAbsolute));
+    const playedPath = await writePlaylist(replaceTSList(content, toAbsolute));
     // The player's page reads both.
-    for (const allowedFolder of [folder, dirname(playedFile)]) network.allowFiles(allowedFolder);
-    OfflineLog.info('createTempM3U8File write done', playedFile);
-    return playedFile;
+    for (const allowedFolder of [folder, dirname(playedPath)]) network.allowFiles(allowedFolder);
+    OfflineLog.info('createTempM3U8File write done', playedPath);
+    return playedPath;
   } catch (error) {
     OfflineLog.error(' create temp m3u8 file failed', error);
     return '';
@@ -47,18 +47,18 @@ async function readPlaylist(path: string): Promise<string> {
   return content;
 }
 
-const queue = new KeyedQueue();
+const checkQueue = new KeyedQueue();
 
 /**
  * Whether a lesson still has all its files. They may have been deleted, or be on a drive that was pulled out. Checks one
  * lesson after the other: on a silent network drive, each check blocks one of the four threads that Node has for files.
  */
 export const isComplete = (path = ''): Promise<boolean> =>
-  queue.run('lessons', async () => {
+  checkQueue.run('lessons', async () => {
     try {
-      const segments = getTsList(await readPlaylist(path)).map(segmentName);
-      const files = new Set(await readdir(dirname(path)));
-      return segments.length > 0 && segments.every(name => files.has(name));
+      const segmentNames = getTsList(await readPlaylist(path)).map(segmentName);
+      const fileNames = new Set(await readdir(dirname(path)));
+      return segmentNames.length > 0 && segmentNames.every(name => fileNames.has(name));
     } catch {
       return false;
     }
@@ -68,17 +68,17 @@ export const isComplete = (path = ''): Promise<boolean> =>
 async function writePlaylist(text: string): Promise<string> {
   const folder = offlinePaths.getOfflinePlayM3U8FilePath();
   await mkdir(folder, { recursive: true });
-  const file = join(folder, PLAYED_FILE);
+  const filePath = join(folder, PLAYED_FILE_NAME);
   try {
-    await writeFile(file, text);
-    return file;
+    await writeFile(filePath, text);
+    return filePath;
   } catch {
-    const otherFile = join(folder, randomString());
-    OfflineLog.info('createTempM3U8File write error, write a new file', otherFile);
-    await writeFile(otherFile, text);
-    await rm(file, { force: true }).catch(error =>
+    const otherPath = join(folder, randomString());
+    OfflineLog.info('createTempM3U8File write error, write a new file', otherPath);
+    await writeFile(otherPath, text);
+    await rm(filePath, { force: true }).catch(error =>
       OfflineLog.error('createTempM3U8File fs.rmSync error', error),
     );
-    return otherFile;
+    return otherPath;
   }
 }

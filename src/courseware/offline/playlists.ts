@@ -68,19 +68,19 @@ export function segmentName(line: string): string {
  * The file of each segment line. Where two addresses end in the same name, the later file gets its place in the list as
  * a prefix. Undefined if a line names no file.
  */
-export function segmentFiles(text: string): Map<string, string> | undefined {
-  const files = new Map<string, string>();
+export function segmentFileNames(text: string): Map<string, string> | undefined {
+  const fileNames = new Map<string, string>();
   const takenNames = new Set<string>();
   for (const [index, line] of getTsList(text).entries()) {
-    if (files.has(line)) continue;
+    if (fileNames.has(line)) continue;
     let name = segmentName(line);
     if (!name) return undefined;
     // Compared without regard to case, as on most disks.
     while (takenNames.has(name.toLowerCase())) name = `${index}-${name}`;
     takenNames.add(name.toLowerCase());
-    files.set(line, name);
+    fileNames.set(line, name);
   }
-  return files;
+  return fileNames;
 }
 
 const plainNameOrEmpty = (name: string) => (isPlainName(name) ? name : '');

@@ -22,16 +22,16 @@ const LIMITS_MS = { [UI_CONFIG]: 20_000, [THEME_ROOM]: 15_000 };
 
 interface Place {
   url: string;
-  zip: string;
+  zipPath: string;
   folder: string;
   digest: string;
 }
 
 /** The parsed `pc.json`; an empty record when it can't be read, null when the package can't be had. */
 export const justDownloadUIConfig = (side: Partial<SidePackage>): Promise<object | null> =>
-  withFallback(uiConfigOf(side), LIMITS_MS[UI_CONFIG], null);
+  withFallback(fetchUIConfig(side), LIMITS_MS[UI_CONFIG], null);
 
-async function uiConfigOf(side: Partial<SidePackage>): Promise<object> {
+async function fetchUIConfig(side: Partial<SidePackage>): Promise<object> {
   const place = placeOf(side, UI_CONFIG);
   const readConfig = () => readJsonRecord(join(place.folder, 'pc.json'));
   const cachedConfig = await readConfig();
@@ -42,24 +42,24 @@ async function uiConfigOf(side: Partial<SidePackage>): Promise<object> {
 
 /** The folder of the unpacked theme; empty when it can't be had. */
 export const justDownloadUITheme = (side: Partial<SidePackage>): Promise<{ path: string }> =>
-  withFallback(themeOf(side), LIMITS_MS[THEME_ROOM], { path: '' });
+  withFallback(fetchTheme(side), LIMITS_MS[THEME_ROOM], { path: '' });
 
-async function themeOf(side: Partial<SidePackage>): Promise<{ path: string }> {
+async function fetchTheme(side: Partial<SidePackage>): Promise<{ path: string }> {
   const place = placeOf(side, THEME_ROOM);
   if (fileKind(place.folder) !== 'dir') await unpackOrDownload(place);
   return { path: place.folder };
 }
 
 function placeOf({ sourceType, digest, url, cdnUrlList }: Partial<SidePackage>, kind: number): Place {
-  const type = sourceTypeConfig[String(sourceType)];
-  if (!type || !isPlainName(digest)) throw new Error('the package names no place of its own');
+  const typeName = sourceTypeConfig[String(sourceType)];
+  if (!typeName || !isPlainName(digest)) throw new Error('the package names no place of its own');
   const address = cdnUrlList?.[0]?.url ?? url;
   if (!address) throw new Error('the package has no address');
   return {
     url: address,
     digest,
-    zip: join(APP_USER_LOCAL_TEMP_PATH, 'download', String(kind), `${digest}.zip`),
-    folder: join(APP_USER_LOCAL_TEMP_PATH, 'lecture', type, `${kind}_${digest}`),
+    zipPath: join(APP_USER_LOCAL_TEMP_PATH, 'download', String(kind), `${digest}.zip`),
+    folder: join(APP_USER_LOCAL_TEMP_PATH, 'lecture', typeName, `${kind}_${digest}`),
   };
 }
 
@@ -67,45 +67,49 @@ function placeOf({ sourceType, digest, url, cdnUrlList }: Partial<SidePackage>, 
  * Unpacks the zip that is in the cache or, if there is no good one, downloads it. A zip that can't be unpacked is
  * deleted. The digest only names the package and isn't compared: a lesson without its layout is hard to watch.
  */
-async function unpackOrDownload({ url, zip, folder, digest }: Place): Promise<void> {
-  await withPackage(zip, async () => {
-    const targetFolder = join(zip, '..');
+async function unpackOrDownload({ url, zipPath, folder, digest }: Place): Promise<void> {
+  await withPackage(zipPath, async () => {
+    const targetFolder = join(zipPath, '..');
     await mkdir(targetFolder, { recursive: true });
-    if (fileKind(zip) === 'file' && (await tryUnpack(zip, folder))) return;
+    if (fileKind(zipPath) === 'file' && (await tryUnpack(zipPath, folder))) return;
     await new Downloader(url, targetFolder, {
       fileName: `${digest}.zip`,
       override: true,
       timeout: 15_000,
     }).start();
-    if (!(await tryUnpack(zip, folder))) throw new Error('the package is damaged');
+    if (!(await tryUnpack(zipPath, folder))) throw new Error('the package is damaged');
   });
 }
 
-async function tryUnpack(zip: string, folder: string): Promise<boolean> {
+async function tryUnpack(zipPath: string, folder: string): Promise<boolean> {
   try {
-    await unpackPackage(zip, folder);
+    await unpackPackage(zipPath, folder);
     // Unlike the packages of a class, a theme isn't unpacked again. So a power cut must not leave its files empty. Not awaited:
     // a slow disk needs 50 ms for each file, and the lesson would go on without its theme.
     inBackground('flush of a side package', flushFolder(folder));
     return true;
   } catch (error) {
     OfflineLog.error('unzip failed', messageOf(error));
-    await rm(zip, { force: true });
+    await rm(zipPath, { force: true });
     return false;
   }
 }
 
-async function readJsonRecord(file: string): Promise<object | undefined> {
-  const value = parseJson<unknown>(await readFile(file, 'utf8').catch(() => ''), undefined);
+async function readJsonRecord(path: string): Promise<object | undefined> {
+  const value = parseJson<unknown>(await readFile(path, 'utf8').catch(() => ''), undefined);
   return typeof value === 'object' && value !== null ? value : undefined;
 }
 
 /** Waits for a package until the limit. One that arrives later is in the cache the next time. */
-async function withFallback<Answer>(work: Promise<Answer>, limit: number, fallback: Answer): Promise<Answer> {
+async function withFallback<Answer>(
+  work: Promise<Answer>,
+  limitMs: number,
+  fallback: Answer,
+): Promise<Answer> {
   try {
-    const result = await within(work, limit);
+    const result = await within(work, limitMs);
     if (result) return result;
-    throw new Error(`it has taken longer than ${limit} ms`);
+    throw new Error(`it has taken longer than ${limitMs} ms`);
   } catch (error) {
     OfflineLog.error('download uiconfig failed ', messageOf(error));
     return fallback;

@@ -43,7 +43,7 @@ export class SingleFiles {
 
   save({ id, url, path }: OfflineLectureRequest): void {
     const download = saveFile(
-      { url, ...placeOf(url, path) },
+      { url, ...choosePlace(url, path) },
       {
         // Pages expect this speed in kilobytes a second, but the speed of notes in bytes.
         onProgress: stats =>
@@ -132,7 +132,7 @@ function saveFile(
 /**
  * Where a file goes. A page names a folder; a file's path counts only if the client has given it out for an installer.
  */
-function placeOf(url: string, path = ''): FilePlace {
+function choosePlace(url: string, path = ''): FilePlace {
   if (path && path === storedInstaller()) {
     installerByPage.url = url;
     return { folder: dirname(path), fileName: basename(path), ...installerOptions() };
