@@ -58,13 +58,13 @@ export class BatchTaskRunner {
   private lastReportTime = performance.now();
 
   constructor(
-    private readonly packages: readonly PlacedPackage[],
+    private readonly list: readonly PlacedPackage[],
     config: Partial<BatchTaskConfig>,
     private readonly listener: BatchListener,
   ) {
     this.config = { ...DEFAULTS, ...config };
     this.batch = new Batch(
-      packages,
+      list,
       item => this.createTask(item),
       (outcome, item) => {
         if ('result' in outcome) this.onPackageReady(item, outcome.result);
@@ -125,9 +125,7 @@ export class BatchTaskRunner {
   }
 
   private get isOver(): boolean {
-    return (
-      !this.batch.isStopped && this.readyPackages.size + this.failedPackages.length === this.packages.length
-    );
+    return !this.batch.isStopped && this.readyPackages.size + this.failedPackages.length === this.list.length;
   }
 
   private noteSpeed(item: PlacedPackage, { speed }: Pick<TransferStats, 'speed'>): void {
@@ -147,7 +145,7 @@ export class BatchTaskRunner {
   private calculateProgress(): BatchProgress {
     const sum = (values: Iterable<number>) => [...values].reduce((total, value) => total + value, 0);
     return {
-      progress: Math.round((this.readyPackages.size / this.packages.length) * 100),
+      progress: Math.round((this.readyPackages.size / this.list.length) * 100),
       total: sum(this.results.map(({ totalSize }) => totalSize)),
       speed: sum(this.speeds.values()),
       downloaded: sum(this.results.map(({ downloadedSize }) => downloadedSize)),

@@ -69,8 +69,8 @@ export class PackageRun {
   private runner: BatchTaskRunner | undefined;
   private config: PackageRunConfig = {};
   private report: PackageRunReceiver = () => {};
-  private totalWeight = 0;
-  private doneWeight = 0;
+  private total = 0;
+  private totalDone = 0;
   /** A package's share of the progress. When no package has a size, each counts one. */
   private weightOf = (_item: PlacedPackage) => 1;
   private progress = 0;
@@ -132,13 +132,13 @@ export class PackageRun {
   }
 
   private calculateTotal(list: readonly PlacedPackage[]): void {
-    this.totalWeight = kilobytesOf(list);
-    if (this.totalWeight > 0) this.weightOf = item => kilobytesOf([item]);
-    else this.totalWeight = list.length;
+    this.total = kilobytesOf(list);
+    if (this.total > 0) this.weightOf = item => kilobytesOf([item]);
+    else this.total = list.length;
   }
 
   private handleSingle({ extData: { sourceType } }: ReadyPackage, item: PlacedPackage): void {
-    this.doneWeight += this.weightOf(item);
+    this.totalDone += this.weightOf(item);
     if (THEMESourceType.includes(sourceType) || UIConfigSourceType.includes(sourceType)) {
       this.sendEvent(IFEDownloadEventType.finishOne, { sourceType });
     }
@@ -154,7 +154,7 @@ export class PackageRun {
 
   private handleEnd(results: ReadyPackage[], errors: FailedPackage[]): void {
     CoursewareLog.info(`lectureDownload:end  successCount = ${results.length} , errorCount=${errors.length}`);
-    this.doneWeight = this.totalWeight;
+    this.totalDone = this.total;
     const lessonId = this.config.curResourceId ?? '';
     for (const result of results) theme._cacheThemeConfig(lessonId, result);
     const allDoneList = [...results.map(passedItem), ...errors.map(failedItem)];
@@ -212,7 +212,7 @@ export class PackageRun {
   }
 
   private reportProgress(event: IFEDownloadEventType, parameters: EventParameters = {}): void {
-    const percent = Math.round((this.doneWeight / this.totalWeight) * 100);
+    const percent = Math.round((this.totalDone / this.total) * 100);
     if (!Number.isNaN(percent)) this.progress = Math.min(100, percent);
     this.sendEvent(event, { networkspeed: this.kilobytesPerSecond, ...parameters });
   }
