@@ -75,7 +75,7 @@ test.each([
   ['the main process', 'other', MAIN_PROCESS_HEADER, {}, { 'X-Qel-Ctx-Tavlo-Preview': 'true' }],
   ['a picture', 'image', {}, {}, {}],
 ] as const)(
-  'requestHeaders sets the right marks for %s',
+  'adaptRequestHeaders sets the right marks for %s',
   (_, type, givenHeaders, sentHeaders, previewHeaders) => {
     const details = request('https://h/a', type);
     const headers = { accept: '*/*', ...givenHeaders };
