@@ -183,11 +183,11 @@ export class SourceManager {
     const keptNames = [...openLessonIds.map(String), ...THEMESourceType.map(type => sourceTypeConfig[type])];
     const closedNames = lessonNames.filter(name => !keptNames.includes(name));
     for (const name of closedNames) await removeFolder(join(this.lecturePath, name));
-    const zips = [...placesInUse].filter(path => fileKind(path) === 'file');
+    const usedZipPaths = [...placesInUse].filter(path => fileKind(path) === 'file');
     await removeFolder(this.zipPath);
-    for (const zip of zips) {
-      await mkdir(dirname(zip), { recursive: true });
-      await appendFile(zip, '');
+    for (const usedZipPath of usedZipPaths) {
+      await mkdir(dirname(usedZipPath), { recursive: true });
+      await appendFile(usedZipPath, '');
     }
   }
 

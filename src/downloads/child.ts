@@ -17,7 +17,7 @@ import type { TransferReport, TransferRequest } from './transfer-records';
 
 const threadTasks = {
   ...digestTasks,
-  unpack: ({ archive, folder }: { archive: string; folder: string }) => unzip(archive, folder),
+  unpack: ({ archivePath, folder }: { archivePath: string; folder: string }) => unzip(archivePath, folder),
   /** In the thread, because it also deletes the old folder, whose thousands of files would hold up the transfers. */
   replace: ({ from, to }: { from: string; to: string }) => replaceFolder(from, to),
   remove: removeFolder,

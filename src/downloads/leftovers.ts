@@ -40,10 +40,10 @@ export async function clearLeftovers(request: ClearRequest): Promise<void> {
   for (const path of candidates) if (!usedPaths.includes(path)) ages.set(path, await ageInDays(path));
   for (const [path] of [...ages].sort(([, a], [, b]) => b - a)) {
     // Read again, because the student may have opened the lesson meanwhile.
-    const age = await ageInDays(path);
+    const ageDays = await ageInDays(path);
     const isOld =
-      age > expiredDays ||
-      (age > keptDays && (await freeMegabytes(dirname(path))) <= request.neededMegabytes);
+      ageDays > expiredDays ||
+      (ageDays > keptDays && (await freeMegabytes(dirname(path))) <= request.neededMegabytes);
     // What another program has locked stays until the next time.
     if (isOld) await removeFolder(path).catch(() => {});
   }

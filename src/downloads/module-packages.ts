@@ -52,7 +52,7 @@ async function installModule(
   }
 }
 
-async function _uncompress(archive: string, folder: string): Promise<void> {
+async function _uncompress(archivePath: string, folder: string): Promise<void> {
   try {
     await rm(folder, { recursive: true, force: true });
     await mkdir(folder, { recursive: true });
@@ -60,11 +60,13 @@ async function _uncompress(archive: string, folder: string): Promise<void> {
     // Links could lead out of the folder later on; names that do so are refused by the unpacker itself.
     // A version's age counts from here, not from when it was packed.
     const filter = (_: string, entry: object) => !isLink(entry);
-    await extract({ file: archive, cwd: folder, strict: true, noMtime: true, filter });
+    await extract({ file: archivePath, cwd: folder, strict: true, noMtime: true, filter });
     await flushFolder(folder);
-    console.log(`文件解压成功, 解压路径: ${archive}, 目标路径: ${folder}`);
+    console.log(`文件解压成功, 解压路径: ${archivePath}, 目标路径: ${folder}`);
   } catch (error) {
-    console.log(`文件解压失败, 解压路径: ${archive}, 目标路径: ${folder}, 错误详情:${JSON.stringify(error)}`);
+    console.log(
+      `文件解压失败, 解压路径: ${archivePath}, 目标路径: ${folder}, 错误详情:${JSON.stringify(error)}`,
+    );
     throw error;
   }
 }

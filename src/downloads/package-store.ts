@@ -29,7 +29,7 @@ export function unpackPackage(
     await rm(temporaryFolder, { recursive: true, force: true });
     try {
       await mkdir(temporaryFolder, { recursive: true });
-      await heavyWork.run('unpack', { archive: zipPath, folder: temporaryFolder });
+      await heavyWork.run('unpack', { archivePath: zipPath, folder: temporaryFolder });
       await mkdir(dirname(targetFolder), { recursive: true });
       if (isShared) await mergeFolder(temporaryFolder, targetFolder);
       else await heavyWork.run('replace', { from: temporaryFolder, to: targetFolder });

@@ -14,8 +14,8 @@ import { nameOfEntry } from './zip-names';
 export type ArchiveKind = 'tar' | 'gzip' | 'tgz' | 'zip' | 'sb3';
 
 export interface Archiver {
-  pack(source: string, archive: string, ignoreBase: boolean): Promise<void>;
-  unpack(archive: string, folder: string): Promise<void>;
+  pack(source: string, archivePath: string, ignoreBase: boolean): Promise<void>;
+  unpack(archivePath: string, folder: string): Promise<void>;
 }
 
 const zip: Archiver = { pack: packZip, unpack: unzip };
@@ -28,15 +28,20 @@ export const archivers: Readonly<Record<ArchiveKind, Archiver>> = {
   sb3: zip,
 };
 
-async function packTar(source: string, archive: string, ignoreBase: boolean, gzip = false): Promise<void> {
+async function packTar(
+  source: string,
+  archivePath: string,
+  ignoreBase: boolean,
+  gzip = false,
+): Promise<void> {
   const filter = (_path: string, entry: object) => !(entry instanceof Stats && entry.isSymbolicLink());
   const [cwd, name] = ignoreBase ? [source, '.'] : [dirname(source), basename(source)];
   // "./", because the library takes a name that begins with "@" for another archive, whose entries it copies.
-  await tar.create({ file: archive, cwd, gzip, filter, portable: true }, [`./${name}`]);
+  await tar.create({ file: archivePath, cwd, gzip, filter, portable: true }, [`./${name}`]);
 }
 
 /** Refuses an archive with a symbolic link: it could lead out of the folder, and packages of the service have none. */
-async function unpackTar(archive: string, folder: string): Promise<void> {
+async function unpackTar(archivePath: string, folder: string): Promise<void> {
   const reserveSpace = createSpaceReserver(folder);
   let refusal: unknown;
   const filter = (path: string, entry: tar.ReadEntry | Stats) => {
@@ -49,16 +54,16 @@ async function unpackTar(archive: string, folder: string): Promise<void> {
     }
     return !refusal;
   };
-  await tar.extract({ file: archive, cwd: folder, strict: true, filter });
+  await tar.extract({ file: archivePath, cwd: folder, strict: true, filter });
   if (refusal) throw refusal;
 }
 
-async function packGzip(source: string, archive: string): Promise<void> {
-  await pipeline(createReadStream(source), createGzip(), createWriteStream(archive));
+async function packGzip(source: string, archivePath: string): Promise<void> {
+  await pipeline(createReadStream(source), createGzip(), createWriteStream(archivePath));
 }
 
-async function unpackGzip(archive: string, folder: string): Promise<void> {
-  const target = join(folder, basename(archive, extname(archive)));
+async function unpackGzip(archivePath: string, folder: string): Promise<void> {
+  const target = join(folder, basename(archivePath, extname(archivePath)));
   const reserveSpace = createSpaceReserver(folder);
   const checkSpace = async function* (pieces: AsyncIterable<Buffer>) {
     for await (const piece of pieces) {
@@ -66,10 +71,10 @@ async function unpackGzip(archive: string, folder: string): Promise<void> {
       yield piece;
     }
   };
-  await pipeline(createReadStream(archive), createGunzip(), checkSpace, createWriteStream(target));
+  await pipeline(createReadStream(archivePath), createGunzip(), checkSpace, createWriteStream(target));
 }
 
-async function packZip(source: string, archive: string, ignoreBase: boolean): Promise<void> {
+async function packZip(source: string, archivePath: string, ignoreBase: boolean): Promise<void> {
   const entries = await listTree(source, ignoreBase ? '' : basename(source));
   const zipFile = new ZipFile();
   // The library reports errors on the `ZipFile`, not on its output stream.
@@ -80,7 +85,7 @@ async function packZip(source: string, archive: string, ignoreBase: boolean): Pr
     else zipFile.addReadStreamLazy(name, { mtime, mode }, callback => callback(null, createReadStream(path)));
   }
   zipFile.end();
-  await pipeline(zipFile.outputStream, createWriteStream(archive));
+  await pipeline(zipFile.outputStream, createWriteStream(archivePath));
 }
 
 interface TreeEntry {
@@ -103,9 +108,9 @@ async function listTree(path: string, name: string): Promise<TreeEntry[]> {
   return [name ? entry : [], children].flat(2);
 }
 
-export async function namesInZip(archive: string): Promise<string[]> {
+export async function namesInZip(archivePath: string): Promise<string[]> {
   const names: string[] = [];
-  const zipFile = await openPromise(archive, { decodeStrings: false });
+  const zipFile = await openPromise(archivePath, { decodeStrings: false });
   for await (const entry of zipFile.eachEntry()) names.push(nameOfEntry(entry));
   return names;
 }

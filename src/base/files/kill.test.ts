@@ -43,11 +43,11 @@ async function runAndKill(): Promise<void> {
     env: { ...process.env, VELMORA_APP_ROOT: process.cwd() },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
-  const ended = once(child, 'exit');
-  await Promise.race([once(child.stdout, 'data'), ended]);
+  const whenEnded = once(child, 'exit');
+  await Promise.race([once(child.stdout, 'data'), whenEnded]);
   await sleep(Math.random() * 300);
   child.kill('SIGKILL');
-  expect((await ended)[1]).toBe('SIGKILL');
+  expect((await whenEnded)[1]).toBe('SIGKILL');
 }
 
 test('a killed client leaves store, log and archive whole', {

@@ -48,14 +48,14 @@ export const isOnTrial = (): boolean => globals[REPORT_FUNCTION] !== undefined;
 /** Reports an outcome to the start script. Does nothing when no version is on trial. */
 export const reportToTrial = (outcome: Outcome): void => globals[REPORT_FUNCTION]?.(outcome);
 
-export function beginTrial(program: string): void {
-  if (isGood(program)) return;
-  note(program, NOTE.begun);
+export function beginTrial(programFolder: string): void {
+  if (isGood(programFolder)) return;
+  note(programFolder, NOTE.begun);
   let hasCalled = false;
   let isOver = false;
   let hasNoHome = false;
   const finish = (letter: string) => {
-    if (!isOver && !hasNoHome) note(program, letter);
+    if (!isOver && !hasNoHome) note(programFolder, letter);
     isOver = true;
   };
   globals[REPORT_FUNCTION] = outcome => {
@@ -65,7 +65,7 @@ export function beginTrial(program: string): void {
     else if (outcome === 'no home') hasNoHome = true;
     else {
       // A call that comes after the time limit still proves that the version works.
-      if (!hasCalled) note(program, isOver ? NOTE.good : NOTE.called);
+      if (!hasCalled) note(programFolder, isOver ? NOTE.good : NOTE.called);
       hasCalled = true;
       hasNoHome = false;
     }
@@ -81,14 +81,14 @@ export function endTrial(outcome: Outcome): void {
 }
 
 /**
- * Called before the previous version goes on in this process, to see if its home page loads where `program`'s did not.
+ * Called before the previous version goes on in this process, to see if its home page loads where the new one's did not.
  */
-export function beginComparison(program: string): void {
-  note(program, NOTE.compared);
+export function beginComparison(programFolder: string): void {
+  note(programFolder, NOTE.compared);
   let hasCompared = false;
   globals[REPORT_FUNCTION] = outcome => {
-    if (outcome === 'called') note(program, NOTE.otherGotHome);
-    else if (outcome === 'excused' && !hasCompared) note(program, NOTE.notCompared);
+    if (outcome === 'called') note(programFolder, NOTE.otherGotHome);
+    else if (outcome === 'excused' && !hasCompared) note(programFolder, NOTE.notCompared);
     else {
       hasCompared = true;
       return;
@@ -97,54 +97,54 @@ export function beginComparison(program: string): void {
   };
 }
 
-const isGood = (program: string): boolean => notesOn(program).includes(NOTE.good);
+const isGood = (programFolder: string): boolean => notesOn(programFolder).includes(NOTE.good);
 
-/** Whether the version before `program` should be started from now on. */
-export const hasFailedTrial = (program: string): boolean =>
-  !isGood(program) && countFaults(program) >= FAULT_LIMIT;
+/** Whether the version before this one should be started from now on. */
+export const hasFailedTrial = (programFolder: string): boolean =>
+  !isGood(programFolder) && countFaults(programFolder) >= FAULT_LIMIT;
 
-/** Whether the version before `program` should be started once, to compare. */
-export function needsComparison(program: string): boolean {
-  const notesSinceResult = notesOn(program)
+/** Whether the version before this one should be started once, to compare. */
+export function needsComparison(programFolder: string): boolean {
+  const notesSinceResult = notesOn(programFolder)
     // Comparisons without a result don't count. Otherwise, each second start of a client that hangs would use one up.
     .replaceAll(NOTE.compared + NOTE.notCompared, '')
     .split(/[woh]/)
     .at(-1)!;
   // Notes are counted, because two clients that start at the same time mix theirs.
   return (
-    !isGood(program) &&
+    !isGood(programFolder) &&
     countMatches(notesSinceResult, /b/g) - countMatches(notesSinceResult, /[fx]/g) >= FAULT_LIMIT
   );
 }
 
 /** Ranks the versions that the client could go back to: the higher, the better. */
-export function trialRankOf(program: string): number {
-  if (isGood(program)) return 2 * FAULT_LIMIT;
-  return (notesOn(program).includes(NOTE.called) ? FAULT_LIMIT : 0) - countFaults(program);
+export function trialRankOf(programFolder: string): number {
+  if (isGood(programFolder)) return 2 * FAULT_LIMIT;
+  return (notesOn(programFolder).includes(NOTE.called) ? FAULT_LIMIT : 0) - countFaults(programFolder);
 }
 
-const countFaults = (program: string) =>
-  countMatches(notesOn(program).split(NOTE.closedAtHome).at(-1)!, /[fh]/g);
+const countFaults = (programFolder: string) =>
+  countMatches(notesOn(programFolder).split(NOTE.closedAtHome).at(-1)!, /[fh]/g);
 const countMatches = (notes: string, pattern: RegExp) => notes.match(pattern)?.length ?? 0;
 
 /** Each start script has notes of its own, so a version gets another chance when an installer brings it again. */
-function notesFile(program: string): string {
+function notesFile(programFolder: string): string {
   const { birthtimeMs, mtimeMs } = statSync(process.execPath);
-  return join(program, `trial-${Math.round(birthtimeMs)}-${Math.round(mtimeMs)}`);
+  return join(programFolder, `trial-${Math.round(birthtimeMs)}-${Math.round(mtimeMs)}`);
 }
 
-function notesOn(program: string): string {
+function notesOn(programFolder: string): string {
   try {
-    return readTextSync(notesFile(program));
+    return readTextSync(notesFile(programFolder));
   } catch {
     return '';
   }
 }
 
 /** A note that can't be written, for example on a full disk, doesn't keep the client from starting. */
-function note(program: string, letter: string): void {
+function note(programFolder: string, letter: string): void {
   try {
-    appendSync(notesFile(program), letter);
+    appendSync(notesFile(programFolder), letter);
   } catch (error) {
     console.error('the trial of a new version cannot be noted:', error);
   }

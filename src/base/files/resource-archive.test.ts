@@ -24,13 +24,13 @@ import {
 vi.mock('node:fs', { spy: true });
 
 let folder: string;
-let archive: string;
-let programsFolder: string;
+let archivePath: string;
+let parentFolder: string;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'archive '));
-  archive = join(folder, 'app.asar');
-  programsFolder = join(folder, '程序');
+  archivePath = join(folder, 'app.asar');
+  parentFolder = join(folder, '程序');
   mkdirSync(join(folder, 'built/static'), { recursive: true });
   await pack('first');
 });
@@ -39,46 +39,49 @@ afterEach(() => rm(folder, { recursive: true }));
 async function pack(text: string) {
   writeFileSync(join(folder, 'built/main.js'), text);
   writeFileSync(join(folder, 'built/static/图.svg'), '');
-  await writeArchive(archive, join(folder, 'built'), ['main.js', 'static/图.svg']);
+  await writeArchive(archivePath, join(folder, 'built'), ['main.js', 'static/图.svg']);
 }
 
 const zeroContent = (path: string) => writeFileSync(path, Buffer.alloc(statSync(path).size));
-const mainScriptOf = (program: string) => readFileSync(join(program, 'main.js'), 'utf8');
+const mainScriptOf = (programFolder: string) => readFileSync(join(programFolder, 'main.js'), 'utf8');
 
 test('each archive is unpacked once into a folder of its own, and older folders can be removed', async () => {
-  const firstProgram = unpackArchive(archive, programsFolder);
+  const firstProgram = unpackArchive(archivePath, parentFolder);
   expect(readdirSync(join(firstProgram, 'static'))).toEqual(['图.svg']);
-  expect(unpackArchive(archive, programsFolder)).toBe(firstProgram);
+  expect(unpackArchive(archivePath, parentFolder)).toBe(firstProgram);
   await pack('second');
-  const secondProgram = unpackArchive(archive, programsFolder);
+  const secondProgram = unpackArchive(archivePath, parentFolder);
   expect([mainScriptOf(firstProgram), mainScriptOf(secondProgram)]).toEqual(['first', 'second']);
   utimesSync(join(firstProgram, 'archive.json'), 1, 1);
-  expect(fallbackProgram(programsFolder)).toBe(secondProgram);
+  expect(fallbackProgram(parentFolder)).toBe(secondProgram);
   await removeProgramsOlderThan(firstProgram);
-  expect(readdirSync(programsFolder)).toHaveLength(2);
+  expect(readdirSync(parentFolder)).toHaveLength(2);
   await removeProgramsOlderThan(secondProgram);
-  expect(readdirSync(programsFolder)).toEqual([basename(secondProgram)]);
+  expect(readdirSync(parentFolder)).toEqual([basename(secondProgram)]);
 });
 
-test.each<[what: string, damage: (program: string) => void]>([
-  ['one of its unpacked files is truncated', program => truncateSync(join(program, 'main.js'), 2)],
-  ['its list has lost its content', program => zeroContent(join(program, 'archive.json'))],
+test.each<[what: string, damage: (programFolder: string) => void]>([
+  [
+    'one of its unpacked files is truncated',
+    programFolder => truncateSync(join(programFolder, 'main.js'), 2),
+  ],
+  ['its list has lost its content', programFolder => zeroContent(join(programFolder, 'archive.json'))],
 ])('an archive is unpacked again if %s', (_what, damage) => {
-  damage(unpackArchive(archive, programsFolder));
-  expect(fallbackProgram(programsFolder)).toBeUndefined();
-  expect(mainScriptOf(unpackArchive(archive, programsFolder))).toBe('first');
+  damage(unpackArchive(archivePath, parentFolder));
+  expect(fallbackProgram(parentFolder)).toBeUndefined();
+  expect(mainScriptOf(unpackArchive(archivePath, parentFolder))).toBe('first');
 });
 
 test('a file that the disk can no longer read is deleted, and so unpacked again', async () => {
-  const program = unpackArchive(archive, programsFolder);
+  const programFolder = unpackArchive(archivePath, parentFolder);
   const realFs = await vi.importActual<typeof import('node:fs')>('node:fs');
   vi.mocked(readFileSync).mockImplementation((path, options) => {
-    if (path !== join(program, 'main.js')) return realFs.readFileSync(path, options);
+    if (path !== join(programFolder, 'main.js')) return realFs.readFileSync(path, options);
     throw Object.assign(new Error('a bad sector'), { code: 'EIO' });
   });
-  removeDamaged(program);
+  removeDamaged(programFolder);
   vi.mocked(readFileSync).mockReset();
-  expect(readdirSync(program)).not.toContain('main.js');
+  expect(readdirSync(programFolder)).not.toContain('main.js');
 });
 
 test.each([
@@ -90,17 +93,17 @@ test.each([
 ])(
   'an archive with %s is refused, and the program unpacked before it can still be used',
   async (_what, spoil, reason) => {
-    const lastProgram = unpackArchive(archive, programsFolder);
+    const lastProgram = unpackArchive(archivePath, parentFolder);
     await pack('second');
-    writeFileSync(archive, spoil(readFileSync(archive)));
-    expect(() => checkArchive(archive)).toThrow(reason);
-    expect(() => unpackArchive(archive, programsFolder)).toThrow(reason);
-    expect(fallbackProgram(programsFolder)).toBe(lastProgram);
+    writeFileSync(archivePath, spoil(readFileSync(archivePath)));
+    expect(() => checkArchive(archivePath)).toThrow(reason);
+    expect(() => unpackArchive(archivePath, parentFolder)).toThrow(reason);
+    expect(fallbackProgram(parentFolder)).toBe(lastProgram);
   },
 );
 
 test('removeProgramsOlderThan keeps folders that contain no unpacked archive', async () => {
-  mkdirSync(join(programsFolder, 'service'), { recursive: true });
-  await removeProgramsOlderThan(join(programsFolder, 'app'));
-  expect(readdirSync(programsFolder)).toEqual(['service']);
+  mkdirSync(join(parentFolder, 'service'), { recursive: true });
+  await removeProgramsOlderThan(join(parentFolder, 'app'));
+  expect(readdirSync(parentFolder)).toEqual(['service']);
 });

@@ -38,7 +38,7 @@ const LENGTH_FIELD_SIZE = 4;
 /** The header's name in the folder of a program. It is written last, so a folder that has it was whole once. */
 const HEADER_FILE = 'archive.json';
 
-export async function writeArchive(archive: string, folder: string, paths: string[]): Promise<void> {
+export async function writeArchive(archivePath: string, folder: string, paths: string[]): Promise<void> {
   const contents = await Promise.all(paths.map(path => readFile(join(folder, path))));
   const files = contents.map(
     (content, index): ArchivedFile => ({
@@ -50,19 +50,19 @@ export async function writeArchive(archive: string, folder: string, paths: strin
   const header = Buffer.from(JSON.stringify({ files }));
   const lengthField = Buffer.alloc(LENGTH_FIELD_SIZE);
   lengthField.writeUInt32LE(header.length);
-  await writeFile(archive, Buffer.concat([lengthField, header, ...contents]));
+  await writeFile(archivePath, Buffer.concat([lengthField, header, ...contents]));
 }
 
 /** Returns the header's text. Fails when a file is missing or damaged. */
-export const checkArchive = (archive: string): string =>
-  withArchive(archive, ({ header, readFiles }) => {
+export const checkArchive = (archivePath: string): string =>
+  withArchive(archivePath, ({ header, readFiles }) => {
     for (const _file of readFiles());
     return header;
   });
 
 /** Returns one file of the archive. */
-export const readArchived = (archive: string, requestedPath: string): Buffer =>
-  withArchive(archive, ({ readFiles }) => {
+export const readArchived = (archivePath: string, requestedPath: string): Buffer =>
+  withArchive(archivePath, ({ readFiles }) => {
     for (const [path, content] of readFiles()) if (path === requestedPath) return content;
     throw new Error(`${requestedPath} is not in the archive`);
   });
@@ -71,8 +71,8 @@ export const readArchived = (archive: string, requestedPath: string): Buffer =>
  * Returns the folder below `parent` that holds the archive's files. Missing files are added one by one, so that two
  * clients can do this at the same time, and one client can do it while another runs from the folder.
  */
-export const unpackArchive = (archive: string, parent: string): string =>
-  withArchive(archive, openArchive => {
+export const unpackArchive = (archivePath: string, parent: string): string =>
+  withArchive(archivePath, openArchive => {
     const folder = join(parent, programNameOf(openArchive.header));
     if (!isComplete(folder)) addMissingFiles(folder, openArchive);
     return folder;
@@ -96,23 +96,23 @@ function addMissingFiles(folder: string, { header, readFiles }: OpenArchive): vo
  */
 export function fallbackProgram(parent: string, exceptProgram?: string): string | undefined {
   const names = existsSync(parent) ? readdirSync(parent).filter(isProgramName) : [];
-  const programs = names
+  const programFolders = names
     .map(name => join(parent, name))
-    .filter(program => program !== exceptProgram && isComplete(program));
+    .filter(programFolder => programFolder !== exceptProgram && isComplete(programFolder));
   const compareFitness = (a: string, b: string) =>
     trialRankOf(b) - trialRankOf(a) || unpackTimeOf(b) - unpackTimeOf(a);
-  return programs.sort(compareFitness)[0];
+  return programFolders.sort(compareFitness)[0];
 }
 
 /**
  * Deletes the files of a program that have changed since they were unpacked. Returns true if there were any, or if a
  * file can't be read, because a virus scanner has removed or locked it.
  */
-export function removeDamaged(program: string): boolean {
+export function removeDamaged(programFolder: string): boolean {
   try {
-    const files = filesOf(readTextSync(join(program, HEADER_FILE)));
-    const damagedFiles = files.filter(({ path, sha256 }) => !isIntact(join(program, path), sha256));
-    for (const { path } of damagedFiles) rmSync(join(program, path));
+    const files = filesOf(readTextSync(join(programFolder, HEADER_FILE)));
+    const damagedFiles = files.filter(({ path, sha256 }) => !isIntact(join(programFolder, path), sha256));
+    for (const { path } of damagedFiles) rmSync(join(programFolder, path));
     return damagedFiles.length > 0;
   } catch (error) {
     console.error('a file of the program is out of reach:', error);
@@ -121,21 +121,21 @@ export function removeDamaged(program: string): boolean {
 }
 
 /** Deletes older programs. Only for the running client, which alone can know that they aren't in use. */
-export async function removeProgramsOlderThan(program: string): Promise<void> {
-  const currentName = basename(program);
+export async function removeProgramsOlderThan(programFolder: string): Promise<void> {
+  const currentName = basename(programFolder);
   if (!isProgramName(currentName)) return;
-  const otherNames = (await readdir(dirname(program))).filter(
+  const otherNames = (await readdir(dirname(programFolder))).filter(
     name => name !== currentName && isProgramName(name),
   );
   // A newer program stays: it is about to be started.
-  const olderPrograms = otherNames
-    .map(name => join(dirname(program), name))
-    .filter(folder => unpackTimeOf(folder) < unpackTimeOf(program));
-  for (const folder of olderPrograms) await rm(folder, { recursive: true, force: true });
+  const olderFolders = otherNames
+    .map(name => join(dirname(programFolder), name))
+    .filter(folder => unpackTimeOf(folder) < unpackTimeOf(programFolder));
+  for (const folder of olderFolders) await rm(folder, { recursive: true, force: true });
 }
 
-function withArchive<T>(archive: string, use: (openArchive: OpenArchive) => T): T {
-  const descriptor = openSync(archive, 'r');
+function withArchive<T>(archivePath: string, use: (openArchive: OpenArchive) => T): T {
+  const descriptor = openSync(archivePath, 'r');
   try {
     const { size } = fstatSync(descriptor);
     const header = readNext(
@@ -169,8 +169,8 @@ const filesOf = (header: string): ArchivedFile[] => JSON.parse(header).files;
 const digest = (content: Buffer | string): string => createHash('sha256').update(content).digest('hex');
 const programNameOf = (header: string): string => digest(header).slice(0, 32);
 const isProgramName = (name: string): boolean => /^[\da-f]{32}$/.test(name);
-const unpackTimeOf = (program: string): number =>
-  statSync(join(program, HEADER_FILE), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+const unpackTimeOf = (programFolder: string): number =>
+  statSync(join(programFolder, HEADER_FILE), { throwIfNoEntry: false })?.mtimeMs ?? 0;
 
 /** Whether all files are there. A virus scanner or a clean-up tool may have removed some, or may lock the list. */
 function isComplete(folder: string): boolean {

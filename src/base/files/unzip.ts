@@ -25,8 +25,8 @@ const DEFLATED = 8;
  * Unpacks a zip into a folder. Reads and writes without streams and without other threads, whose handovers take longer
  * than the work on a small file. Names that are absolute or lead upwards are refused, and so are links.
  */
-export async function unzip(archive: string, folder: string): Promise<void> {
-  const descriptor = openSync(archive, 'r');
+export async function unzip(archivePath: string, folder: string): Promise<void> {
+  const descriptor = openSync(archivePath, 'r');
   try {
     const { size } = fstatSync(descriptor);
     const zip = await fromRandomAccessReaderPromise(new DirectReader(descriptor), size, {

@@ -85,10 +85,10 @@ export async function getNtpTime(
   sampleCount = 6,
   timeoutMs = 3000,
 ): Promise<Date> {
-  const requests = Array.from({ length: sampleCount }, (_, index) =>
+  const pendingSamples = Array.from({ length: sampleCount }, (_, index) =>
     takeSamples(servers[index % servers.length]!, timeoutMs),
   );
-  const samples = (await Promise.all(requests)).flat();
+  const samples = (await Promise.all(pendingSamples)).flat();
   if (samples.length === 0) throw new Error(`no answer from ${servers.join(', ')}`);
   const bestSample = samples.reduce((a, b) => (b.delay < a.delay ? b : a));
   return new Date(Date.now() + bestSample.offset);

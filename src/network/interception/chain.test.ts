@@ -232,8 +232,8 @@ test.each([
   ['http://cdn.test/a.js', 'about:srcdoc', 'https://cdn.test/a.js'],
   ['http://127.0.0.1:88/a.js', HOME, 'http://127.0.0.1:88/a.js'],
   ['http://cdn.test/a.js', 'http://partner.example/', 'http://cdn.test/a.js'],
-])('the script %s of the page %s is requested from %s', (url, page, expected) => {
-  const frame = { isMainFrame: false, url: page, around: [HOME] };
+])('the script %s of the page %s is requested from %s', (url, pageUrl, expected) => {
+  const frame = { isMainFrame: false, url: pageUrl, around: [HOME] };
   expect(rewriteUrl(createSteps(), request(url, 'script', { frame }))).toBe(expected);
 });
 
@@ -290,9 +290,9 @@ test('assets are loaded from the local package only if their page was found to b
   };
   const step = new LocalPackageStep(cache);
   const page = {} as Page;
-  const requestAsset = (name: string, frame?: string) => {
+  const requestAsset = (name: string, frameUrl?: string) => {
     const url = `https://h/static/fe/m/js/${name}`;
-    const sender = { page, frame: frame ? { isMainFrame: true, url: frame, around: [] } : null };
+    const sender = { page, frame: frameUrl ? { isMainFrame: true, url: frameUrl, around: [] } : null };
     return step.localStaticsMatch(url, request(url, 'script', sender));
   };
   const indexUrl = 'https://h/static/fe/m/index.html';

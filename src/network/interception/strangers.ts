@@ -28,8 +28,9 @@ export function mayFetch(request: PageRequest): boolean {
   if (request.isOfWorker && isUnverifiedHost(url) && roleOfFrame(...pagesBehind(request)) === 'stranger')
     return false;
   // A frame that shows nothing yet is led by the page around it.
-  const requestingPages = [frame?.url ?? '', ...pagesBehind(request).slice(0, 1)];
-  const isOwnServer = originOf(url) !== '' && requestingPages.some(page => originOf(page) === originOf(url));
+  const requestingUrls = [frame?.url ?? '', ...pagesBehind(request).slice(0, 1)];
+  const isOwnServer =
+    originOf(url) !== '' && requestingUrls.some(pageUrl => originOf(pageUrl) === originOf(url));
   if (!frame || isPublicAddress(url) || isOwnServer) return true;
   // Courseware has rights of its own, so a stranger's page may not even navigate there.
   const isCourseware = isFetchedPage(url) && !url.startsWith('file:');
@@ -73,10 +74,10 @@ export const withoutCookies = (
  */
 function isBetweenStrangers({ url, resourceType, page, frame }: PageRequest): boolean {
   if (!frame || isDocumentRequest(resourceType)) return false;
-  const [requestingPage] = pagesOf(frame);
-  if (requestingPage === undefined || siteOf(requestingPage.replace(/^blob:/, '')) === siteOf(url))
+  const [requestingUrl] = pagesOf(frame);
+  if (requestingUrl === undefined || siteOf(requestingUrl.replace(/^blob:/, '')) === siteOf(url))
     return false;
-  const role = roleOfFrame(requestingPage);
+  const role = roleOfFrame(requestingUrl);
   // A classroom that the client has fetched lies on the disk, too.
   const isRoom = role === 'courseware' && frame.isMainFrame && page !== null && roleOf(page) === 'room';
   return role !== 'guest' && !isRoom;

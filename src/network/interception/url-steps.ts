@@ -73,8 +73,8 @@ export function createUrlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
    */
   const secureScripts: UrlStep = (url, { resourceType, frame }) => {
     if (resourceType !== 'script' || !url.startsWith('http:') || isNearby(url)) return undefined;
-    const [requestingPage = ''] = pagesOf(frame);
-    const isAtRisk = needs.appHost().startsWith('https:') && isServicePage(requestingPage);
+    const [requestingUrl = ''] = pagesOf(frame);
+    const isAtRisk = needs.appHost().startsWith('https:') && isServicePage(requestingUrl);
     return isAtRisk ? url.replace('http:', 'https:') : undefined;
   };
 

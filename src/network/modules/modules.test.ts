@@ -151,8 +151,8 @@ test.each([
   await mkdir(join(dest, 'm/good'), { recursive: true });
   const { path } = addPackageFile('m.tar', tarOf(topFolder, { 'index.html': '', ...files }));
   const tarURL = service.origin + path;
-  const install = heavyWork.run('installModules', [{ tarURL, dest, filename: 'm', hash: 'bad' }]);
-  const isRefused = await install.then(
+  const whenInstalled = heavyWork.run('installModules', [{ tarURL, dest, filename: 'm', hash: 'bad' }]);
+  const isRefused = await whenInstalled.then(
     () => false,
     () => true,
   );
