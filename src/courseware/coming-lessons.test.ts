@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { bandwidth } from '../downloads/bandwidth';
-import { IPreDownloadStatus, type PlacedPackage } from '../vocabulary';
+import type { PlacedPackage } from '../vocabulary';
 import type { BatchListener } from './batch-task-runner';
 import { ComingLessons } from './coming-lessons';
 
@@ -20,7 +20,8 @@ vi.mock('./batch-task-runner', () => ({
   },
 }));
 
-const { SUCCESS, FAIL } = IPreDownloadStatus;
+/** The numbers that pages get. */
+const [SUCCESS, FAIL] = [0, 1];
 const MISSING = 'missing';
 const item = { sourceType: 112, url: 'http://h/x.zip', digest: 'x' };
 

@@ -14,7 +14,6 @@ import { rm } from '../shell/tools/held-files';
 import {
   DownloadErrorEnum,
   IFEDownloadEventType,
-  ISignalResourceInterceptStatus,
   type LectureDownloadEvent,
   type ListedPackage,
   WhenErrorIgnoreSource,
@@ -43,7 +42,8 @@ const network = vi.hoisted(() => ({ isThere: true }));
 vi.mock('../shell/tools/in-network', () => ({ isInNetwork: () => network.isThere }));
 vi.mock('../monitoring/senders/apm', () => ({ apmTool: { _log2APMV2: vi.fn() } }));
 
-const { PASS, FAIL } = ISignalResourceInterceptStatus;
+/** The numbers that pages get. */
+const [PASS, FAIL] = [2, 3];
 const service = new Service([peer]);
 let lessonId = 500;
 

@@ -29,8 +29,6 @@ import { bandwidth } from '../../downloads/bandwidth';
 import { heavyWork } from '../../downloads/heavy-work';
 import { chooseInstallerPath, installerByPage } from '../../downloads/installer-place';
 import {
-  ILectureDownloadCodeNo,
-  ILectureDownloadListStatus,
   LocalDataKey,
   type OfflineJobResponse,
   type OfflineLectureRecord,
@@ -62,8 +60,9 @@ vi.mock('../../base/files/file-system', async original => {
 // A connection that breaks off is a failure only while there is a network.
 vi.mock('../../shell/tools/in-network', () => ({ isInNetwork: () => true }));
 
-const { ING, PENDING, STOP, ERROR, USERPAUSE, FINISH } = ILectureDownloadListStatus;
-const { SUCCESS, UserPause, ProgramError, Failed, DISKError } = ILectureDownloadCodeNo;
+/** The numbers that are stored, and that pages get. */
+const [ING, PENDING, STOP, ERROR, USERPAUSE, FINISH] = [1, 2, 3, 4, 5, 6] as const;
+const [SUCCESS, UserPause, ProgramError, Failed, DISKError] = [200, 201, 202, 203, 204] as const;
 
 const service = new Service([lessonPeer, packagePeer]);
 const root = mkdtempSync(join(tmpdir(), 'downloaded-lessons-'));
