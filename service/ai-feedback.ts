@@ -12,8 +12,8 @@ const RIGHT = 0;
 const WRONG = 4;
 
 /** The overlay that tells a child whether the answer is right. Undefined if the question hasn't been answered. */
-export function feedbackFor(student: string, interactId: number): Feedback | undefined {
-  const answer = answerOf(student, interactId);
+export function feedbackFor(uid: string, interactId: number): Feedback | undefined {
+  const answer = answerOf(uid, interactId);
   const solution = solutionOf(interactId);
   if (!answer || solution === undefined) return undefined;
   if (!isRight(answer.value, solution))

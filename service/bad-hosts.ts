@@ -6,8 +6,8 @@ import { Readable } from 'node:stream';
 import type { ServiceAnswer, ServiceRequest } from './server';
 
 interface BadHost {
-  page?(page: ServiceAnswer): ServiceAnswer;
-  file?(path: string): ServiceAnswer | undefined;
+  breakPage?(page: ServiceAnswer): ServiceAnswer;
+  answerFile?(path: string): ServiceAnswer | undefined;
 }
 
 const errorPage = (status: number, text: string) => () => ({
@@ -19,15 +19,18 @@ const errorPage = (status: number, text: string) => () => ({
 const ENDLESS_PICTURE = 'never.png';
 
 export const badHosts = {
-  silent: { page: () => ({ hang: true }) },
-  'cut-off': { page: cutOff },
-  'status-404': { page: errorPage(404, 'Not Found') },
-  'status-500': { page: errorPage(500, 'Internal Server Error') },
-  'status-502': { page: errorPage(502, 'Bad Gateway') },
-  'without-script': { file: path => (path.endsWith('.js') ? { status: 404 } : undefined) },
+  silent: { breakPage: () => ({ hang: true }) },
+  'cut-off': { breakPage: cutOff },
+  'status-404': { breakPage: errorPage(404, 'Not Found') },
+  'status-500': { breakPage: errorPage(500, 'Internal Server Error') },
+  'status-502': { breakPage: errorPage(502, 'Bad Gateway') },
+  'without-script': { answerFile: path => (path.endsWith('.js') ? { status: 404 } : undefined) },
   'endless-picture': {
-    page: page => ({ ...page, body: `${page.body}<img src="/student/assets/${ENDLESS_PICTURE}" alt="">` }),
-    file: path => (path.endsWith(ENDLESS_PICTURE) ? { hang: true } : undefined),
+    breakPage: page => ({
+      ...page,
+      body: `${page.body}<img src="/student/assets/${ENDLESS_PICTURE}" alt="">`,
+    }),
+    answerFile: path => (path.endsWith(ENDLESS_PICTURE) ? { hang: true } : undefined),
   },
 } satisfies Record<string, BadHost>;
 
@@ -40,10 +43,10 @@ const badHostOf = ({ host }: ServiceRequest): BadHost | undefined =>
   mendedHosts.has(host) ? undefined : (badHosts as Record<string, BadHost>)[host];
 
 export const withPageFault = (request: ServiceRequest, page: ServiceAnswer): ServiceAnswer =>
-  badHostOf(request)?.page?.(page) ?? page;
+  badHostOf(request)?.breakPage?.(page) ?? page;
 
-export const faultyFile = (request: ServiceRequest): ServiceAnswer | undefined =>
-  badHostOf(request)?.file?.(request.path);
+export const fileFaultOf = (request: ServiceRequest): ServiceAnswer | undefined =>
+  badHostOf(request)?.answerFile?.(request.path);
 
 function cutOff(page: ServiceAnswer): ServiceAnswer {
   const text = String(page.body);

@@ -14,7 +14,7 @@ const CONTENT_TYPES: Record<string, string> = {
 /** What OPERATING.md recommends. In the smoke test, the pages have to obey it. */
 const CONTENT_SECURITY_POLICY = "script-src 'self' blob: https://*.preloadcached";
 
-export async function builtFile(folder: string, path: string): Promise<ServiceAnswer> {
+export async function answerBuiltFile(folder: string, path: string): Promise<ServiceAnswer> {
   if (path.includes('..')) return { status: 404 };
   try {
     return {
@@ -30,8 +30,8 @@ export async function builtFile(folder: string, path: string): Promise<ServiceAn
 }
 
 /** Serves the scripts, styles and pictures of a folder's pages, below the address of these pages. */
-export const assetsOf = (folder: string, address: string): Route => ({
+export const assetsRoute = (folder: string, address: string): Route => ({
   method: 'GET',
   path: new RegExp(`^${address}/(assets/.+)$`),
-  answer: (_request, match) => builtFile(folder, match![1]!),
+  answer: (_request, match) => answerBuiltFile(folder, match![1]!),
 });

@@ -7,15 +7,15 @@ import type { ServiceAnswer, ServiceRequest } from './server';
 export interface FileFaults {
   /** Answers this status and no file. */
   status?: number;
-  /** The first so many requests for a file get 503. */
+  /** Answers this many requests for a file with 503, and gives the file to later ones. */
   failFirst?: number;
   /** Only this host has the files; the others answer 503. */
   onlyHost?: string;
   /** Bytes a second. */
   speed?: number;
-  /** Every answer breaks off after so many bytes. */
+  /** Breaks off every answer after this many bytes. */
   cutAfter?: number;
-  /** Nothing more comes after so many bytes, and the connection stays open. */
+  /** Sends nothing more after this many bytes, and leaves the connection open. */
   silentAfter?: number;
   ignoresRanges?: boolean;
   /** The first byte is wrong, and with it the digest. */
@@ -24,35 +24,38 @@ export interface FileFaults {
   notZip?: boolean;
   /** Answers with a JSON error instead of the file, but with the status of a success. */
   error?: boolean;
-  /** Only so many bytes of the file, whatever was asked for. */
+  /** Sends only the first bytes of the file, this many, whatever range was asked for. */
   piece?: number;
-  /** Compressed by gzip, although the client hasn't asked for it. */
+  /** Compresses the file by gzip, although the client hasn't asked for it. */
   packed?: boolean;
-  /** From the second request on the file has another content. */
+  /** The file has another content from the second request on. */
   changes?: boolean;
 }
 
-const CHUNK_SIZE = 64 * 1024;
+const MAX_CHUNK_SIZE = 64 * 1024;
 
-/** `earlierRequests`: how many requests for this file came before. */
+/** `earlierRequestCount`: how many requests for this file came before. */
 export function answerFile(
   file: Buffer,
   request: Pick<ServiceRequest, 'headers' | 'host'>,
   faults: FileFaults = {},
-  earlierRequests = 0,
+  earlierRequestCount = 0,
 ): ServiceAnswer {
   if (faults.status) return { status: faults.status, body: 'no such file' };
-  if (earlierRequests < (faults.failFirst ?? 0) || (faults.onlyHost && faults.onlyHost !== request.host)) {
+  if (
+    earlierRequestCount < (faults.failFirst ?? 0) ||
+    (faults.onlyHost && faults.onlyHost !== request.host)
+  ) {
     return { status: 503, body: 'come back later' };
   }
-  const content = applyContentFaults(file, faults, earlierRequests);
+  const content = applyContentFaults(file, faults, earlierRequestCount);
   if (faults.packed) return { headers: { 'content-encoding': 'gzip' }, body: gzipSync(content) };
   if (faults.piece) {
     const headers = { 'content-range': `bytes 0-${faults.piece - 1}/${content.length}` };
     return { status: 206, headers, body: content.subarray(0, faults.piece) };
   }
-  const etag = `"${content.length}-${faults.changes ? Math.min(earlierRequests, 1) : 0}"`;
-  const start = faults.ignoresRanges ? 0 : firstByte(request.headers, etag);
+  const etag = `"${content.length}-${faults.changes ? Math.min(earlierRequestCount, 1) : 0}"`;
+  const start = faults.ignoresRanges ? 0 : requestedStart(request.headers, etag);
   if (start > 0 && start >= content.length) {
     return { status: 416, headers: { 'content-range': `bytes */${content.length}` } };
   }
@@ -66,7 +69,7 @@ export function answerFile(
     },
     body: Readable.from(chunksOf(content.subarray(start), faults), {
       objectMode: false,
-      highWaterMark: CHUNK_SIZE,
+      highWaterMark: MAX_CHUNK_SIZE,
     }),
   };
 }
@@ -74,18 +77,18 @@ export function answerFile(
 function applyContentFaults(
   content: Buffer,
   { notZip, error, wrongDigest, changes }: FileFaults,
-  earlierRequests: number,
+  earlierRequestCount: number,
 ): Buffer {
   if (error) return Buffer.from('{"code":403,"msg":"expired"}');
   if (notZip) return Buffer.from('<!doctype html><title>Please sign in</title>');
-  if (!wrongDigest && !(changes && earlierRequests > 0)) return content;
-  const changed = Buffer.from(content);
+  if (!wrongDigest && !(changes && earlierRequestCount > 0)) return content;
+  const changedContent = Buffer.from(content);
   // Changes the first byte, so that it shows if a client joins the rest of this file to the beginning of the older one.
-  changed[0]! ^= 1;
-  return changed;
+  changedContent[0]! ^= 1;
+  return changedContent;
 }
 
-function firstByte(headers: Record<string, string>, etag: string): number {
+function requestedStart(headers: Record<string, string>, etag: string): number {
   const validator = headers['if-range'];
   if (validator && validator !== etag) return 0;
   return Number(/^bytes=(\d+)-$/.exec(headers.range ?? '')?.[1] ?? 0);
@@ -96,10 +99,10 @@ async function* chunksOf(
   { speed, cutAfter, silentAfter }: FileFaults,
 ): AsyncGenerator<Buffer> {
   const end = Math.min(cutAfter ?? content.length, silentAfter ?? content.length);
-  const size = speed ? Math.max(1, Math.min(CHUNK_SIZE, Math.ceil(speed / 20))) : CHUNK_SIZE;
-  for (let start = 0; start < end; start += size) {
-    yield content.subarray(start, Math.min(end, start + size));
-    if (speed) await sleep((size / speed) * 1000);
+  const chunkSize = speed ? Math.max(1, Math.min(MAX_CHUNK_SIZE, Math.ceil(speed / 20))) : MAX_CHUNK_SIZE;
+  for (let start = 0; start < end; start += chunkSize) {
+    yield content.subarray(start, Math.min(end, start + chunkSize));
+    if (speed) await sleep((chunkSize / speed) * 1000);
   }
   if (silentAfter !== undefined && end < content.length) await new Promise(() => {});
   if (end < content.length) throw new Error('broken off, as wished');

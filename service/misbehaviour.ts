@@ -3,7 +3,7 @@ import type { ServiceAnswer } from './server';
 
 export type Misbehaviour = 'hang' | 'fail' | 'garbage';
 
-export const MISBEHAVIOUR: Readonly<Record<Misbehaviour, ServiceAnswer>> = {
+export const FAULTY_ANSWERS: Readonly<Record<Misbehaviour, ServiceAnswer>> = {
   hang: { hang: true },
   fail: { status: 500, body: 'the host is broken' },
   garbage: { body: '\u0000{"errNo": 0, ]<html>' },

@@ -22,7 +22,7 @@ export interface Practice {
 
 /** An answer as it is sent to the service, which keeps only the first one for each question. */
 export interface PracticeAnswer {
-  practice: string;
+  practiceId: string;
   tid: number;
   /** What the child has chosen first. */
   value: number;

@@ -11,15 +11,15 @@ import type { ServiceAnswer, ServiceRequest } from './server';
 const hostsFile = process.env.VELMORA_HOSTS_FILE;
 export const isOnInternet = hostsFile !== undefined;
 
-export const CONTENT_NETWORK = 'files.velmora-cdn.example';
+export const CONTENT_HOST = 'files.velmora-cdn.example';
 
 /** Films and courseware packages are on the content network. The main host redirects there. */
 export const redirectToContentNetwork = ({ host, path, query }: ServiceRequest): ServiceAnswer | undefined =>
   host === 'main' && /^\/(package-files|films)\//.test(path)
-    ? { status: 302, headers: { location: `https://${CONTENT_NETWORK}${path}?${query}` } }
+    ? { status: 302, headers: { location: `https://${CONTENT_HOST}${path}?${query}` } }
     : undefined;
 
-export const publicName = (host: string): string => {
+export const publicNameOf = (host: string): string => {
   if (host === 'main') return 'api.velmora.example';
   return host.includes('.') ? host : `${host}.velmora.example`;
 };
@@ -32,7 +32,7 @@ export function assignAddress(host: string): string {
   const address = `203.0.113.${lastAddressByte}`;
   // The main host plays all hosts that the client knows.
   const clientHosts = host === 'main' ? JSON.stringify(DEFAULT_ENDPOINTS).match(/\w[\w.-]*\.example/g)! : [];
-  appendFileSync(hostsFile!, `${[address, publicName(host), ...clientHosts].join(' ')}\n`);
+  appendFileSync(hostsFile!, `${[address, publicNameOf(host), ...clientHosts].join(' ')}\n`);
   return address;
 }
 
@@ -43,8 +43,8 @@ export const changeAddress = () => spawnSync('ip', ['address', 'add', '192.0.2.1
  * Takes the addresses of a real service out of the client's configuration, so that the stand-in's hosts remain. Tests
  * also pass then when the client is configured for a release.
  */
-export const withPublicHosts = ({ lorqUrl, endpoints, keys, ...others }: Record<string, unknown>) => ({
-  ...others,
+export const withPublicHosts = ({ lorqUrl, endpoints, keys, ...otherSettings }: Record<string, unknown>) => ({
+  ...otherSettings,
   appHost: `https://${DEFAULT_ENDPOINTS.webSite}`,
   // With a public key, the client would refuse the stand-in's updates, which aren't signed.
   keys: { ...(keys as object), updates: undefined },
@@ -54,8 +54,12 @@ type Headers = NonNullable<ServiceAnswer['headers']>;
 
 /** What real hosts add: nobody else may frame their pages, and the session is good for all hosts of the service. */
 export function publicHeaders(origin: string, headers: Headers = {}): Headers {
-  const domain = new URL(origin).hostname.endsWith('.velmora.example') ? '; Domain=velmora.example' : '';
-  const cookies = [headers['set-cookie'] ?? []].flat().map(cookie => `${cookie}${domain}; Secure; HttpOnly`);
+  const domainAttribute = new URL(origin).hostname.endsWith('.velmora.example')
+    ? '; Domain=velmora.example'
+    : '';
+  const cookies = [headers['set-cookie'] ?? []]
+    .flat()
+    .map(cookie => `${cookie}${domainAttribute}; Secure; HttpOnly`);
   return {
     ...headers,
     'x-frame-options': 'SAMEORIGIN',

@@ -1,7 +1,7 @@
 /** What the classroom's page asks first: the lesson, its teacher, and who sits in class. */
 import type { OnAir } from './class/lessons';
 import { type LessonSignal, perimeterLesson } from './courseware/lesson';
-import { type Lesson, liveRoomOf, weekOf } from './week';
+import { type Lesson, liveRoomIdOf, weekOf } from './week';
 
 export interface Classmate {
   uid: string;
@@ -80,7 +80,7 @@ export function lessonFactsOf(
   const lesson = weekOf(new Date(), '').find(entry => entry.lessonId === lessonId);
   if (!lesson) return undefined;
   const { enter: _, ...facts } = lesson;
-  const others = NAMES.map((name, index) => ({
+  const otherClassmates = NAMES.map((name, index) => ({
     uid: `20${index}`,
     name,
     stars: (index * 5) % 4,
@@ -89,10 +89,10 @@ export function lessonFactsOf(
   const me = { uid: student.uid, name: student.name, stars: 0, colour: COLOURS.at(-1)! };
   return {
     ...facts,
-    liveRoomId: liveRoomOf(lessonId),
+    liveRoomId: liveRoomIdOf(lessonId),
     talk: TALK[lesson.subject] ?? ['同学们好，我们开始上课。'],
     ...(lesson.kind === 'ai' && { recording: recordingOf(aiLesson) }),
-    classmates: [me, ...others],
+    classmates: [me, ...otherClassmates],
   };
 }
 

@@ -17,11 +17,11 @@ import { pipeline } from 'node:stream/promises';
 import { parseForm } from './form';
 import {
   assignAddress,
-  CONTENT_NETWORK,
+  CONTENT_HOST,
   changeAddress,
   isOnInternet,
   publicHeaders,
-  publicName,
+  publicNameOf,
   redirectToContentNetwork,
 } from './public-hosts';
 
@@ -81,7 +81,7 @@ export interface RecordedRequest {
   status: number;
 }
 
-const MAX_RECORDED_BODY = 1_000_000;
+const MAX_RECORDED_BYTES = 1_000_000;
 
 export class Service {
   readonly requests: RecordedRequest[] = [];
@@ -96,7 +96,7 @@ export class Service {
 
   async start(port = 0): Promise<this> {
     await this.openHost('main', port);
-    if (isOnInternet) await this.openHost(CONTENT_NETWORK);
+    if (isOnInternet) await this.openHost(CONTENT_HOST);
     for (const peer of this.peers) {
       if (peer.start) this.stopFunctions.push(await peer.start(this));
     }
@@ -111,25 +111,29 @@ export class Service {
         response.end(String(error));
       });
     };
-    const http = isSecure
-      ? createSecureServer({ ...(await certificate()), allowHTTP1: true }, listener as never)
+    const httpServer = isSecure
+      ? createSecureServer({ ...(await readCertificate()), allowHTTP1: true }, listener as never)
       : createServer(listener);
     const server = createSocketServer(connection => {
       if (this.isOutOfReach) return connection.destroy();
       this.connections.set(connection, name);
       connection.on('error', () => {}).once('close', () => this.connections.delete(connection));
-      // From a socket itself TLS would read directly, and `changeNetwork` could not stop it.
-      http.emit(
+      // TLS would read directly from a socket, and `changeNetwork` couldn't stop that. So it gets a stream around it.
+      httpServer.emit(
         'connection',
         isSecure ? Duplex.from({ readable: connection, writable: connection }) : connection,
       );
     });
     await new Promise<void>((resolve, reject) => {
-      const address = isOnInternet ? { port: 443, host: assignAddress(name) } : { port, host: '127.0.0.1' };
-      server.once('error', reject).listen(address, resolve);
+      const listenOptions = isOnInternet
+        ? { port: 443, host: assignAddress(name) }
+        : { port, host: '127.0.0.1' };
+      server.once('error', reject).listen(listenOptions, resolve);
     });
-    const host = isOnInternet ? publicName(name) : `127.0.0.1:${(server.address() as AddressInfo).port}`;
-    this.hosts.set(name, { server, origin: `${isSecure ? 'https' : 'http'}://${host}` });
+    const authority = isOnInternet
+      ? publicNameOf(name)
+      : `127.0.0.1:${(server.address() as AddressInfo).port}`;
+    this.hosts.set(name, { server, origin: `${isSecure ? 'https' : 'http'}://${authority}` });
     return this.originOf(name);
   }
 
@@ -145,7 +149,7 @@ export class Service {
   /** With false all connections are cut and new ones refused, as if the student's computer had no network. */
   setReachable(isReachable: boolean): void {
     this.isOutOfReach = !isReachable;
-    if (!isReachable) for (const wire of this.connections.keys()) wire.destroy();
+    if (!isReachable) for (const connection of this.connections.keys()) connection.destroy();
   }
 
   /** The host stops answering, as if it had gone from the network. */
@@ -205,31 +209,33 @@ export class Service {
   private async record(request: ServiceRequest, status: number): Promise<void> {
     const { host, method, path, headers } = request;
     const query = Object.fromEntries(request.query);
-    const body = await readableBody(request);
+    const body = await toReadableText(request);
     this.requests.push({ at: Date.now(), host, method, path, query, headers, body, status });
   }
 }
 
-/** A certificate for loopback and for names that don't exist in the world. What npm and vitest start here trusts it. */
-async function certificate() {
+/** A certificate for loopback and the private internet. Programs that npm and vitest start here trust it. */
+async function readCertificate() {
   const [key, cert] = await Promise.all(
     ['key.pem', 'certificate.pem'].map(name => readFile(new URL(`class/${name}`, import.meta.url))),
   );
   return { key, cert };
 }
 
-async function readableBody(request: ServiceRequest): Promise<string> {
+async function toReadableText(request: ServiceRequest): Promise<string> {
   const type = request.headers['content-type'] ?? '';
   const { body } = request;
   if (type.startsWith('multipart/')) {
     const fields = await request.form().catch(() => ({}));
-    return JSON.stringify(fields, (_name, value) => (value?.type === 'Buffer' ? sizeOf(value.data) : value));
+    return JSON.stringify(fields, (_name, value) =>
+      value?.type === 'Buffer' ? describeSize(value.data) : value,
+    );
   }
-  const isText = body.length < MAX_RECORDED_BODY && !/zip|octet|image|video|audio/.test(type);
-  return isText ? body.toString('utf8') : sizeOf(body);
+  const isText = body.length < MAX_RECORDED_BYTES && !/zip|octet|image|video|audio/.test(type);
+  return isText ? body.toString('utf8') : describeSize(body);
 }
 
-const sizeOf = (content: { length: number }) => `<${content.length} bytes>`;
+const describeSize = (content: { length: number }) => `<${content.length} bytes>`;
 
 /** All peers of `service/peers`, in the order of their file names. */
 async function loadPeers(): Promise<Peer[]> {
@@ -261,7 +267,7 @@ async function readRequest(host: string, origin: string, request: IncomingMessag
   const chunks: Buffer[] = [];
   for await (const chunk of request) chunks.push(chunk as Buffer);
   const body = Buffer.concat(chunks);
-  const address = new URL(request.url ?? '/', origin);
+  const url = new URL(request.url ?? '/', origin);
   const headers = Object.fromEntries(
     Object.entries(request.headers).map(([name, value]) => [
       name,
@@ -270,8 +276,8 @@ async function readRequest(host: string, origin: string, request: IncomingMessag
   );
   return {
     method: request.method ?? 'GET',
-    path: address.pathname,
-    query: address.searchParams,
+    path: url.pathname,
+    query: url.searchParams,
     headers,
     body,
     host,

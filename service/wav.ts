@@ -38,7 +38,7 @@ function wavFile(samples: Int16Array): Uint8Array {
 function samplesOf({ pitch, seconds }: Tone): number[] {
   const length = Math.round(SAMPLE_RATE * seconds);
   return Array.from({ length }, (_, index) => {
-    const fading = 1 - (0.7 * index) / length;
-    return Math.round(LOUDNESS * fading * Math.sin((index * 2 * Math.PI * pitch) / SAMPLE_RATE));
+    const volume = 1 - (0.7 * index) / length;
+    return Math.round(LOUDNESS * volume * Math.sin((index * 2 * Math.PI * pitch) / SAMPLE_RATE));
   });
 }

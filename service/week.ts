@@ -50,19 +50,23 @@ export function weekOf(now: Date, origin: string): Lesson[] {
     .map(([day, minute, subject, title, teacher, kind, theme], index) => {
       const start = midnight + day * DAY_MS + minute * MINUTE_MS;
       const ids = { lessonId: String(8100 + index), courseId: String(310 + (index % 4)) };
-      const enter = addressOf(origin, ids, kind);
+      const enter = roomAddressOf(origin, ids, kind);
       return { ...ids, subject, title, teacher, start, end: start + 45 * MINUTE_MS, kind, theme, enter };
     })
     .sort((a, b) => a.start - b.start);
 }
 
-function addressOf(origin: string, ids: Pick<Lesson, 'lessonId' | 'courseId'>, kind: Lesson['kind']): string {
+function roomAddressOf(
+  origin: string,
+  ids: Pick<Lesson, 'lessonId' | 'courseId'>,
+  kind: Lesson['kind'],
+): string {
   const page = kind === 'web' ? 'older' : 'enter';
-  const query = { ...ids, liveRoomId: liveRoomOf(ids.lessonId), ...(kind === 'ai' && { ai: '1' }) };
+  const query = { ...ids, liveRoomId: liveRoomIdOf(ids.lessonId), ...(kind === 'ai' && { ai: '1' }) };
   return `${origin}/student/mix-room-live/${page}?${new URLSearchParams(query)}`;
 }
 
 /** A lesson's class has a number of its own. */
-export const liveRoomOf = (lessonId: string) => `9${lessonId}`;
+export const liveRoomIdOf = (lessonId: string) => `9${lessonId}`;
 export const lessonIn = (liveRoomId: string | number) =>
-  weekOf(new Date(), '').find(({ lessonId }) => liveRoomOf(lessonId) === String(liveRoomId));
+  weekOf(new Date(), '').find(({ lessonId }) => liveRoomIdOf(lessonId) === String(liveRoomId));

@@ -1,6 +1,6 @@
 import type { Clock } from '../../src/signalling/clock';
 import type { ClassSignal } from '../../src/vocabulary';
-import { assetsOf, builtFile } from '../built-pages';
+import { answerBuiltFile, assetsRoute } from '../built-pages';
 import type { Peer } from '../server';
 import type { ClassChannel, ScriptedSignal } from './class-room';
 import { ClassServer } from './class-server';
@@ -49,8 +49,8 @@ export class ClassPeer implements Peer {
       }),
     },
     { method: 'GET', path: '/class/state', answer: () => ({ body: this.server.state }) },
-    { method: 'GET', path: '/teacher/', answer: () => builtFile('teacher', 'index.html') },
-    assetsOf('teacher', '/teacher'),
+    { method: 'GET', path: '/teacher/', answer: () => answerBuiltFile('teacher', 'index.html') },
+    assetsRoute('teacher', '/teacher'),
     {
       method: 'POST',
       path: /^\/lcs\/([01])\/(\w+)$/,
@@ -65,7 +65,7 @@ export class ClassPeer implements Peer {
     this.act(change as TeacherAction);
   }
 
-  act({ room, send, channel, play, speed, faults, stop, ...others }: TeacherAction): void {
+  act({ room, send, channel, play, speed, faults, stop, ...otherActions }: TeacherAction): void {
     const { server } = this;
     if (faults) Object.assign(server.faults, NO_FAULTS, faults);
     if (room !== undefined) {
@@ -74,11 +74,11 @@ export class ClassPeer implements Peer {
       for (const signal of [send ?? []].flat()) classRoom.send(signal, channel);
       if (play) classRoom.play(typeof play === 'string' ? (lessons[play]?.() ?? []) : play, { speed });
     }
-    if (others.signLifetime) server.signLifetime = others.signLifetime;
-    if (others.drop) server.drop();
-    if (others.freeze) server.freeze();
-    if (others.move) server.move();
-    if (others.trouble) server.requestReconnect();
+    if (otherActions.signLifetime) server.signLifetime = otherActions.signLifetime;
+    if (otherActions.drop) server.drop();
+    if (otherActions.freeze) server.freeze();
+    if (otherActions.move) server.move();
+    if (otherActions.trouble) server.requestReconnect();
   }
 
   async start({ origin }: { origin: string }): Promise<() => Promise<void>> {

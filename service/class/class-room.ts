@@ -51,7 +51,9 @@ export class ClassRoom {
   send(signal: ClassSignal, channel: ClassChannel = 'NOTE'): void {
     const stream = channel === 'NOTE' ? this.notes : this.messages;
     const id = `${channel.toLowerCase()}-${this.liveRoomId}-${stream.length + 1}`;
-    const address = this.lessonId ? { lesson_id: this.lessonId } : { isnm: 1, to_roomids: [this.liveRoomId] };
+    const recipients = this.lessonId
+      ? { lesson_id: this.lessonId }
+      : { isnm: 1, to_roomids: [this.liveRoomId] };
     stream.push({
       sig_v: 1,
       sig_ss: 1,
@@ -59,7 +61,7 @@ export class ClassRoom {
       trace_id: `trace-${id}`,
       time_produce: this.clock.now(),
       msg_id: id,
-      ...address,
+      ...recipients,
       ...signal,
     });
     for (const listener of this.listeners) listener(channel, stream.length);
@@ -67,13 +69,13 @@ export class ClassRoom {
 
   /** Sends the script's signals at their times. A lesson that was playing ends. */
   play(script: readonly ScriptedSignal[], { speed = 1 }: PlayOptions = {}): void {
-    const ordered = [...script].sort((a, b) => a.at - b.at);
-    const start = this.clock.now();
+    const remainingSteps = [...script].sort((a, b) => a.at - b.at);
+    const startTime = this.clock.now();
     const sendNext = () => {
-      const step = ordered.shift();
+      const step = remainingSteps.shift();
       if (!step) return;
-      const due = start + (step.at * 1000) / speed;
-      this.player.start(Math.max(0, due - this.clock.now()), () => {
+      const dueTime = startTime + (step.at * 1000) / speed;
+      this.player.start(Math.max(0, dueTime - this.clock.now()), () => {
         this.send(step.signal, step.channel);
         sendNext();
       });

@@ -4,8 +4,8 @@ import type { ServiceAnswer, ServiceRequest } from '../server';
 import { ClassRoom } from './class-room';
 import { DataCentre } from './data-centre';
 import { type Faults, NO_FAULTS } from './faults';
-import { openCourseware } from './open-courseware';
-import { noteEntry, notesAfter } from './streams';
+import { findOpenCourseware } from './open-courseware';
+import { notesAfter, toNoteEntry } from './streams';
 import { type StudentLine, streamIdOf } from './student-line';
 
 const HOUR_MS = 3_600_000;
@@ -69,7 +69,7 @@ export class ClassServer {
     if (room.students === 0) this.rooms.delete(room.liveRoomId);
     this.rooms.set(room.liveRoomId, room);
     return [
-      { liveRoomId: room.liveRoomId, lcsChannelId: streamIdOf(room), longConnSign: this.signFor(room) },
+      { liveRoomId: room.liveRoomId, lcsChannelId: streamIdOf(room), longConnSign: this.issueSign(room) },
     ];
   }
 
@@ -117,7 +117,7 @@ export class ClassServer {
   }
 
   /** The HTTP side of a data centre: what students ask while they have no socket, and when they enter. */
-  answer(centreIndex: number, name: string, request: ServiceRequest): ServiceAnswer {
+  answer(centreIndex: number, requestName: string, request: ServiceRequest): ServiceAnswer {
     const { silent, http, late: delay } = this.faults;
     if (silent || http === 'silent') return { hang: true };
     if (http === 'error') return { status: 502, body: 'bad gateway' };
@@ -125,46 +125,54 @@ export class ClassServer {
     if (http === 'nonsense') return { body: '{"msg_list": [<html>' };
     const body = request.body.toString();
     const answers: Record<string, () => unknown> = {
-      message: () => this.messagesAfter(centreIndex, new URLSearchParams(body)),
-      note: () => this.notesAfter(new URLSearchParams(body)),
-      last: () => this.lastSignal(JSON.parse(body.slice('data='.length))),
-      signals: () => this.signalsOf(JSON.parse(body.slice('data='.length))),
-      ats: () => this.serversOf(JSON.parse(body)),
+      message: () => this.answerMessages(centreIndex, new URLSearchParams(body)),
+      note: () => this.answerNotes(new URLSearchParams(body)),
+      last: () => this.answerLastSignal(JSON.parse(body.slice('data='.length))),
+      signals: () => this.answerSignals(JSON.parse(body.slice('data='.length))),
+      ats: () => this.answerServers(JSON.parse(body)),
     };
-    return { delay, body: answers[name]?.() ?? { errNo: 1 } };
+    return { delay, body: answers[requestName]?.() ?? { errNo: 1 } };
   }
 
-  private signFor(room: ClassRoom) {
+  private issueSign(room: ClassRoom) {
     const signAvailableTime = this.clock.now() + this.signLifetime;
     const connSign = `leave-${room.liveRoomId}-${this.roomsBySign.size + 1}-${signAvailableTime}`;
     this.roomsBySign.set(connSign, room);
-    const http = `${this.origin}/lcs/${this.currentCentreIndex}`;
-    const centre = {
+    const lcsAddress = `${this.origin}/lcs/${this.currentCentreIndex}`;
+    const centreAddresses = {
       ...this.centres[this.currentCentreIndex]!.addresses,
       scsPathDomain: this.origin,
       scsUrl: `/lcs/${this.currentCentreIndex}/message`,
-      noteUrl: `${http}/note`,
-      getlastsignalUrl: `${http}/last`,
-      getsignalsUrl: `${http}/signals`,
-      atsAddr: `${http}/ats`,
+      noteUrl: `${lcsAddress}/note`,
+      getlastsignalUrl: `${lcsAddress}/last`,
+      getsignalsUrl: `${lcsAddress}/signals`,
+      atsAddr: `${lcsAddress}/ats`,
       atsTimerInterval: 30_000,
     };
-    return { connSign, signAvailableTime, product: 'kelt', ...this.intervals, idc: { idcList: [centre] } };
+    return {
+      connSign,
+      signAvailableTime,
+      product: 'kelt',
+      ...this.intervals,
+      idc: { idcList: [centreAddresses] },
+    };
   }
 
   private roomOf(sign: string | null): ClassRoom | undefined {
-    const expires = Number(sign?.split('-').at(-1));
-    return this.faults.refused || expires < this.clock.now() ? undefined : this.roomsBySign.get(sign ?? '');
+    const expiryTime = Number(sign?.split('-').at(-1));
+    return this.faults.refused || expiryTime < this.clock.now()
+      ? undefined
+      : this.roomsBySign.get(sign ?? '');
   }
 
-  private messagesAfter(centreIndex: number, query: URLSearchParams) {
+  private answerMessages(centreIndex: number, query: URLSearchParams) {
     const room = this.roomOf(query.get('secsign'));
     if (!room) return { sig_no: 0 };
     const { stream } = this.centres[centreIndex]!;
-    return { sig_no: 50003, ...stream.after(room, query.get('cur_ver_id')).answer };
+    return { sig_no: 50003, ...stream.messagesAfter(room, query.get('cur_ver_id')).answer };
   }
 
-  private notesAfter(query: URLSearchParams) {
+  private answerNotes(query: URLSearchParams) {
     const room = this.roomOf(query.get('secsign'));
     return room ? notesAfter(room, query.get('signal_id')) : { msg_list: [] };
   }
@@ -173,29 +181,29 @@ export class ClassServer {
     return this.room(String(streamid).replace('stream-', ''));
   }
 
-  private lastSignal({ streamid }: { streamid: string }) {
+  private answerLastSignal({ streamid }: { streamid: string }) {
     const room = this.roomOfStream(streamid);
-    const data = JSON.stringify({ interact_contain_id: [...openCourseware(room.notes).keys()] });
-    const last = { signal_id: room.notes.length, msg_data: JSON.stringify({ sig_no: 0, data }) };
+    const data = JSON.stringify({ interact_contain_id: [...findOpenCourseware(room.notes).keys()] });
+    const lastEntry = { signal_id: room.notes.length, msg_data: JSON.stringify({ sig_no: 0, data }) };
     return {
       errNo: 0,
-      data: { max_signal_id: room.notes.length, msg_list: room.notes.length ? [last] : [] },
+      data: { max_signal_id: room.notes.length, msg_list: room.notes.length ? [lastEntry] : [] },
     };
   }
 
   /** Answers with the signals of a single piece of courseware, so that students have to ask again for the others. */
-  private signalsOf({ streamid, container_ids, pull_id }: Record<string, unknown>) {
+  private answerSignals({ streamid, container_ids, pull_id }: Record<string, unknown>) {
     const { notes } = this.roomOfStream(streamid);
     const [coursewareName, ...next_ids] = container_ids as string[];
-    const indexes = openCourseware(notes).get(coursewareName!) ?? [];
-    const msg_list = indexes.map(index => noteEntry(notes[index]!, index + 1));
+    const indexes = findOpenCourseware(notes).get(coursewareName!) ?? [];
+    const msg_list = indexes.map(index => toNoteEntry(notes[index]!, index + 1));
     const paging = { has_more: next_ids.length > 0, next_ids, pre_signal_id: Number(pull_id) };
     return { errNo: 0, data: { msg_list, max_signal_id: notes.length, ...paging } };
   }
 
   /** Tells a student the servers of the class: the same as before, or others if the class has moved. */
-  private serversOf({ token }: { token: string }) {
+  private answerServers({ token }: { token: string }) {
     const room = this.roomsBySign.get(token);
-    return room ? { err_no: 0, data: JSON.stringify(this.signFor(room)) } : { err_no: 1 };
+    return room ? { err_no: 0, data: JSON.stringify(this.issueSign(room)) } : { err_no: 1 };
   }
 }

@@ -31,11 +31,11 @@ export class DataCentre {
 
   async start(): Promise<void> {
     // The certificate is no proof of anything. It only lets the client's secure connections succeed on this machine.
-    const secure = createSecureServer({
+    const secureServer = createSecureServer({
       key: readTextFile('key.pem'),
       cert: readTextFile('certificate.pem'),
     });
-    this.servers = [createServer(), secure];
+    this.servers = [createServer(), secureServer];
     for (const server of this.servers) {
       server.on('upgrade', (request, tcpSocket: Socket, head) => this.acceptSocket(request, tcpSocket, head));
       await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));

@@ -55,20 +55,20 @@ export function nextRoom(origin: string) {
   return { sig_no: SIGNAL.nextRoom, data: { enter } };
 }
 
-const later = (seconds: number, script: ScriptedSignal[]) =>
+const postpone = (seconds: number, script: ScriptedSignal[]) =>
   script.map(step => ({ ...step, at: step.at + seconds }));
 
 /** What the students see over the lesson about perimeters. */
-const overLesson = (fenceId: number): ScriptedSignal[] => [
+const lessonOverlays = (fenceId: number): ScriptedSignal[] => [
   { at: 13, signal: { sig_no: SIGNAL.overlay, data: overlaySignals.敲黑板 } },
   { at: 60, signal: { sig_no: SIGNAL.result, data: { interactId: fenceId, solution: FENCE_SOLUTION } } },
   { at: 150, signal: { sig_no: SIGNAL.overlay, data: overlaySignals.老师点赞 } },
 ];
 
 function perimeter(): ScriptedSignal[] {
-  const firstId = newId();
-  const lesson = [...(perimeterLesson(firstId) as ScriptedSignal[]), ...overLesson(firstId)];
-  return [...greeting, ...later(16, lesson)].sort((a, b) => a.at - b.at);
+  const fenceId = newId();
+  const lesson = [...(perimeterLesson(fenceId) as ScriptedSignal[]), ...lessonOverlays(fenceId)];
+  return [...greeting, ...postpone(16, lesson)].sort((a, b) => a.at - b.at);
 }
 
 /** Lessons that play themselves, by name. */

@@ -5,23 +5,23 @@ import { coursewareNames, signalNumber } from '../courseware/catalogue';
  * The courseware that is open after these signals, for students who come late. Each name has the indexes of the
  * signals that led to its present state.
  */
-export function openCourseware(signals: readonly ClassSignal[]): Map<string, number[]> {
-  const open = new Map<string, number[]>();
+export function findOpenCourseware(signals: readonly ClassSignal[]): Map<string, number[]> {
+  const signalIndexes = new Map<string, number[]>();
   for (const [index, { sig_no }] of signals.entries()) {
     for (const name of coursewareNames) {
       const startNumber = signalNumber(name, 'Bootstrap');
-      if (sig_no === signalNumber(name, 'Close')) open.delete(name);
-      if (sig_no === startNumber) open.set(name, [index]);
+      if (sig_no === signalNumber(name, 'Close')) signalIndexes.delete(name);
+      if (sig_no === startNumber) signalIndexes.set(name, [index]);
       // A change sets the whole state, so of the signals before it only the start is still needed.
       if (sig_no === signalNumber(name, 'Update')) {
-        const earlierIndexes = open.get(name) ?? [];
-        open.set(name, [
+        const earlierIndexes = signalIndexes.get(name) ?? [];
+        signalIndexes.set(name, [
           ...earlierIndexes.filter(earlierIndex => signals[earlierIndex]!.sig_no === startNumber),
           index,
         ]);
       }
-      if (sig_no === signalNumber(name, 'Normal')) open.get(name)?.push(index);
+      if (sig_no === signalNumber(name, 'Normal')) signalIndexes.get(name)?.push(index);
     }
   }
-  return open;
+  return signalIndexes;
 }

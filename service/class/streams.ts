@@ -13,17 +13,18 @@ export class MessageStream {
     return count === 0 ? 1 : this.offset + count + 1;
   }
 
-  /** The messages after a version. `end` is the number of messages that the student then has. */
-  after({ messages }: ClassRoom, version: unknown) {
+  /** The messages after a version. The student then has `deliveredCount` messages. */
+  messagesAfter({ messages }: ClassRoom, version: unknown) {
     const start = Math.max(0, Number(version) - 1 - this.offset);
     const msg_list = messages.slice(start, start + PAGE_SIZE);
-    const end = start + msg_list.length;
-    return { end, answer: { cur_ver_id: this.versionAt(end), msg_list, has_more: end < messages.length } };
+    const deliveredCount = start + msg_list.length;
+    const has_more = deliveredCount < messages.length;
+    return { deliveredCount, answer: { cur_ver_id: this.versionAt(deliveredCount), msg_list, has_more } };
   }
 }
 
 /** A numbered signal as it travels: its record as text, in which `data` is text again. */
-export function noteEntry(signal: ClassSignal, signal_id: number) {
+export function toNoteEntry(signal: ClassSignal, signal_id: number) {
   return { signal_id, msg_data: JSON.stringify({ ...signal, data: JSON.stringify(signal.data ?? {}) }) };
 }
 
@@ -31,6 +32,6 @@ export function noteEntry(signal: ClassSignal, signal_id: number) {
 export function notesAfter({ notes }: ClassRoom, id: unknown) {
   const start = Number(id) || 0;
   const page = notes.slice(start, start + PAGE_SIZE);
-  const msg_list = page.map((signal, index) => noteEntry(signal, start + index + 1));
+  const msg_list = page.map((signal, index) => toNoteEntry(signal, start + index + 1));
   return { msg_list, has_more: start + page.length < notes.length };
 }

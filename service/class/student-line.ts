@@ -4,7 +4,7 @@ import type { Clock } from '../../src/signalling/clock';
 import { FRAME, PING_MESSAGE, PONG_MESSAGE } from '../../src/signalling/protocol';
 import type { ClassChannel, ClassRoom } from './class-room';
 import type { Faults } from './faults';
-import { type MessageStream, noteEntry, notesAfter } from './streams';
+import { type MessageStream, notesAfter, toNoteEntry } from './streams';
 
 interface Pull {
   cur_ver_id?: number;
@@ -51,8 +51,8 @@ export class StudentLine {
 
   private answerPull({ sig_no, data, pull_id }: { sig_no: number; data?: Pull; pull_id?: number }): void {
     if (sig_no === FRAME.PULLMESSAGE) {
-      const page = this.stream.after(this.room, data?.cur_ver_id);
-      this.deliveredMessageCount = page.end;
+      const page = this.stream.messagesAfter(this.room, data?.cur_ver_id);
+      this.deliveredMessageCount = page.deliveredCount;
       this.sendPullAnswer({ sig_no: FRAME.MESSAGE, ...page.answer });
     } else if (sig_no === FRAME.COMPENSTATEPULLMESSAGE) {
       const answer = this.faults.unaware ? { msg_list: [] } : notesAfter(this.room, pull_id);
@@ -84,7 +84,7 @@ export class StudentLine {
   }
 
   private pushNote(count: number): void {
-    const entry = noteEntry(this.room.notes[count - 1]!, count);
+    const entry = toNoteEntry(this.room.notes[count - 1]!, count);
     const frame = { sig_no: FRAME.COMPENSTATEMESSAGE, streamid: streamIdOf(this.room), ...entry };
     const earlierNote = this.heldBackNote;
     this.heldBackNote = undefined;
@@ -113,8 +113,10 @@ export class StudentLine {
   private sendHalf(text: string): void {
     this.faults.half = false;
     const content = Buffer.from(text);
-    const head = Buffer.from([0x81, 126, content.length >> 8, content.length & 0xff]);
-    this.tcpSocket.write(Buffer.concat([head, content.subarray(0, content.length / 2)]), () => this.drop());
+    const frameHeader = Buffer.from([0x81, 126, content.length >> 8, content.length & 0xff]);
+    this.tcpSocket.write(Buffer.concat([frameHeader, content.subarray(0, content.length / 2)]), () =>
+      this.drop(),
+    );
   }
 }
 

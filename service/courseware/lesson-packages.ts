@@ -16,11 +16,13 @@ const BUILD_FOLDER = fileURLToPath(new URL('../../build/service/courseware/', im
 type Files = Record<string, string | Buffer>;
 
 /** The packages of a live class: all courseware that its signals may open. */
-export async function liveCourseware(origin: string, liveRoomId: string): Promise<Preloading> {
+export async function listLiveCourseware(origin: string, liveRoomId: string): Promise<Preloading> {
   const theme = lessonIn(liveRoomId)?.theme ? (await import('./ocean-theme')).oceanTheme : {};
   const sourceList = await Promise.all([
-    ...coursewareNames.map(name => packageOf(origin, name, sourceTypes[name], builtFiles(name))),
-    ...Object.entries(theme).map(([type, files]) => packageOf(origin, `theme-${type}`, Number(type), files)),
+    ...coursewareNames.map(name => publishPackage(origin, name, sourceTypes[name], readBuiltFiles(name))),
+    ...Object.entries(theme).map(([type, files]) =>
+      publishPackage(origin, `theme-${type}`, Number(type), files),
+    ),
   ]);
   return { courseWare: [{ liveRoomIdList: [liveRoomId], sourceList }], coursewareCdnUrlListSwitch: 0 };
 }
@@ -29,20 +31,20 @@ export async function liveCourseware(origin: string, liveRoomId: string): Promis
  * The packages of an AI class. They include the teacher's recorded signals, because no teacher is there to send them.
  * Each question is a package of its own: half of them are fetched before the class, the others during it.
  */
-export async function aiCourseware(origin: string) {
+export async function listAiCourseware(origin: string) {
   const { signals, questions } = packedQuestions(aiLesson);
   const { LBP_SIGNAL, THUMBNAIL } = sourceNameNoMap;
   const lines = signals.map(({ at, signal }) => ({ time_produce: at * 1000, signal_data: signal }));
   const recording = [{ version: 4 }, ...lines].map(line => JSON.stringify(line)).join('\n');
   return {
     softwarePackageList: await Promise.all([
-      ...coursewareNames.map(name => packageOf(origin, name, aiSourceTypes[name], builtFiles(name))),
-      packageOf(origin, 'signals', LBP_SIGNAL, { 'merge_signal.txt': recording }),
-      packageOf(origin, 'thumbnails', THUMBNAIL, { 'map.txt': '{}' }),
+      ...coursewareNames.map(name => publishPackage(origin, name, aiSourceTypes[name], readBuiltFiles(name))),
+      publishPackage(origin, 'signals', LBP_SIGNAL, { 'merge_signal.txt': recording }),
+      publishPackage(origin, 'thumbnails', THUMBNAIL, { 'map.txt': '{}' }),
     ]),
     resourcePackageList: await Promise.all(
       questions.map(async ({ tid, sourceType, question }) => ({
-        ...(await packageOf(origin, `question-${tid}`, sourceType, {
+        ...(await publishPackage(origin, `question-${tid}`, sourceType, {
           'question.json': JSON.stringify(question),
         })),
         tid,
@@ -54,12 +56,12 @@ export async function aiCourseware(origin: string) {
 }
 
 /** What the room's page hands to the client when it asks for its courseware. */
-export async function pageCourseware(kind: string, origin: string, liveRoomId: string): Promise<object> {
-  if (kind === 'ai') return { ...(await aiCourseware(origin)), curResourceId: liveRoomId };
-  return new courseWareData().coursewareDataFormat(liveRoomId, await liveCourseware(origin, liveRoomId));
+export async function listPageCourseware(kind: string, origin: string, liveRoomId: string): Promise<object> {
+  if (kind === 'ai') return { ...(await listAiCourseware(origin)), curResourceId: liveRoomId };
+  return new courseWareData().coursewareDataFormat(liveRoomId, await listLiveCourseware(origin, liveRoomId));
 }
 
-export async function packageOf(
+export async function publishPackage(
   origin: string,
   name: string,
   sourceType: number,
@@ -70,11 +72,11 @@ export async function packageOf(
 }
 
 /** A folder of courseware as it was built. */
-export async function builtFiles(name: string): Promise<Files> {
+export async function readBuiltFiles(name: string): Promise<Files> {
   const folder = join(BUILD_FOLDER, name);
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   const paths = entries.filter(entry => entry.isFile()).map(entry => join(entry.parentPath, entry.name));
   const contents = await Promise.all(paths.map(path => readFile(path)));
-  const inPackage = (path: string) => path.slice(folder.length + 1).replaceAll('\\', '/');
-  return Object.fromEntries(paths.map((path, index) => [inPackage(path), contents[index]!]));
+  const toPackagePath = (path: string) => path.slice(folder.length + 1).replaceAll('\\', '/');
+  return Object.fromEntries(paths.map((path, index) => [toPackagePath(path), contents[index]!]));
 }

@@ -108,7 +108,7 @@ function openNext(session: Session): Promise<boolean> {
 
 /** Returns whether that was the last question; otherwise the next one opens. */
 function takeAnswer(session: Session, { tid, value }: { tid: number; value: number }): { isLast: boolean } {
-  const answer: PracticeAnswer = { practice: session.practice.id, tid, value };
+  const answer: PracticeAnswer = { practiceId: session.practice.id, tid, value };
   void request('practice/answer', answer).catch(console.error).then(session.loadList);
   session.packages!.answered.push(tid);
   const isLast = unansweredQuestions(session).length === 0;

@@ -17,20 +17,20 @@ const area = (
   children,
 });
 
-const BACKGROUND = '#1f6168';
-const BOARD = '#245c4a';
-const PANEL = '#2b6d74';
+const BACKGROUND_COLOUR = '#1f6168';
+const BOARD_COLOUR = '#245c4a';
+const PANEL_COLOUR = '#2b6d74';
 
 export const filmLayout = {
   room: {
-    ...area(10001, [0, 0, 1, 1], BACKGROUND, [
+    ...area(10001, [0, 0, 1, 1], BACKGROUND_COLOUR, [
       area(10010, [0, 0, 1, 0.07]),
       area(10011, [0, 0.07, 1, 0.91], undefined, [
-        area(10009, [0.007, 0.014, 0.783, 0.972], undefined, [area(10002, [0, 0, 1, 1], BOARD)]),
+        area(10009, [0.007, 0.014, 0.783, 0.972], undefined, [area(10002, [0, 0, 1, 1], BOARD_COLOUR)]),
         area(10003, [0.798, 0.014, 0.195, 0.972], undefined, [
           area(10007, [0, 0, 1, 0.274]),
-          area(10020, [0, 0.292, 1, 0.61], PANEL),
-          area(10021, [0, 0.92, 1, 0.08], PANEL),
+          area(10020, [0, 0.292, 1, 0.61], PANEL_COLOUR),
+          area(10021, [0, 0.92, 1, 0.08], PANEL_COLOUR),
         ]),
       ]),
     ]),

@@ -5,7 +5,7 @@
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
-import { MISBEHAVIOUR, type Misbehaviour } from '../misbehaviour';
+import { FAULTY_ANSWERS, type Misbehaviour } from '../misbehaviour';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 import { courseRules } from './courses-page/rules';
 
@@ -29,7 +29,7 @@ const hostRoute = (host: Host, method: string, path: string | RegExp, answer: An
   path,
   answer: request => {
     const fault = analytics.faults[host];
-    return fault ? MISBEHAVIOUR[fault] : answer(request);
+    return fault ? FAULTY_ANSWERS[fault] : answer(request);
   },
 });
 type Answerer = (request: ServiceRequest) => ServiceAnswer;
@@ -40,7 +40,7 @@ function beginRun(request: ServiceRequest): ServiceAnswer {
   return { body: { errNo: 0, errStr: '', data: analytics.points } };
 }
 
-const fileOf = (name: string) => fileURLToPath(new URL(name, import.meta.url));
+const pathOf = (name: string) => fileURLToPath(new URL(name, import.meta.url));
 
 export const peer: Peer = {
   name: 'analytics',
@@ -75,14 +75,14 @@ export const peer: Peer = {
       path: '/student/courses',
       answer: async () => ({
         headers: { 'content-type': 'text/html; charset=utf-8' },
-        body: await readFile(fileOf('./courses-page/index.html')),
+        body: await readFile(pathOf('./courses-page/index.html')),
       }),
     },
     {
       method: 'GET',
       path: '/student/courses/analytics.js',
       answer: async () => {
-        const entry = fileOf('../../sdk/analytics/index.ts');
+        const entry = pathOf('../../sdk/analytics/index.ts');
         const { outputFiles } = await build({
           entryPoints: [entry],
           bundle: true,

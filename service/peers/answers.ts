@@ -46,8 +46,8 @@ export const peer: Peer = {
 };
 
 /** What this student has answered. */
-export const answerOf = (student: string, interactId: number): HandedInAnswer | undefined =>
-  answers.handedIn.findLast(answer => answer.uid === student && answer.interactId === interactId);
+export const answerOf = (uid: string, interactId: number): HandedInAnswer | undefined =>
+  answers.handedIn.findLast(answer => answer.uid === uid && answer.interactId === interactId);
 
 function addAnswer(answer: HandedInAnswer): void {
   if (!answers.handedIn.some(({ answerId }) => answerId === answer.answerId)) answers.handedIn.push(answer);

@@ -20,11 +20,11 @@ const scriptRoute = (name: string): Route => ({
   },
 });
 
-const fileRoute = (name: string, type: string): Route => ({
+const fileRoute = (name: string, contentType: string): Route => ({
   method: 'GET',
   path: `/bridge-page/${name}`.replace(/(\/index)?\.html$/, ''),
   answer: async () => ({
-    headers: { 'content-type': `${type}; charset=utf-8` },
+    headers: { 'content-type': `${contentType}; charset=utf-8` },
     body: await readFile(fileURLToPath(new URL(`./bridge-page/${name}`, import.meta.url)), 'utf8'),
   }),
 });
@@ -38,7 +38,7 @@ async function echo(request: ServiceRequest): Promise<ServiceAnswer> {
   return { body: { errNo: 0, errMsg: 'success', data } };
 }
 
-const UPLOADS = ['/icourse/openoraltest/uploadfile', '/stuinclass/na/interact/uploadpic'];
+const UPLOAD_PATHS = ['/icourse/openoraltest/uploadfile', '/stuinclass/na/interact/uploadpic'];
 
 export const peer: Peer = {
   name: 'bridge',
@@ -47,12 +47,12 @@ export const peer: Peer = {
     fileRoute('room-view.html', 'text/html'),
     scriptRoute('page'),
     scriptRoute('room'),
-    scriptRoute('as-view'),
+    scriptRoute('room-view'),
     {
       method: 'GET',
       path: '/bridge-page/package.zip',
       answer: async () => ({ body: await zipOf({ 'package/config.json': '{"page":1}' }) }),
     },
-    ...['/bridge-page/echo', ...UPLOADS].map(path => ({ method: 'POST', path, answer: echo })),
+    ...['/bridge-page/echo', ...UPLOAD_PATHS].map(path => ({ method: 'POST', path, answer: echo })),
   ],
 };

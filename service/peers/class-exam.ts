@@ -36,7 +36,7 @@ export const EXAM_QUESTIONS: ExamQuestion[] = [
   },
 ];
 /** All questions that have an answer of their own, in the order of `examlist`. */
-const QUESTIONS = EXAM_QUESTIONS.flatMap(question => question.subquestionlist ?? [question]);
+const FLAT_QUESTIONS = EXAM_QUESTIONS.flatMap(question => question.subquestionlist ?? [question]);
 
 const NEW_EXAM = {
   /** 0 not begun, 1 running, 2 the teacher has collected the papers. */
@@ -50,16 +50,16 @@ const NEW_EXAM = {
 export const classExam = { ...NEW_EXAM };
 export const beginExam = (): void => void Object.assign(classExam, NEW_EXAM, { collected: [] });
 
-const FAULTS: Record<NonNullable<typeof classExam.fault>, ServiceAnswer> = {
+const FAULTY_ANSWERS: Record<NonNullable<typeof classExam.fault>, ServiceAnswer> = {
   silent: { hang: true },
   refusing: { body: { errNo: 7, errMsg: '没有权限', data: null } },
   nonsense: { body: { errNo: 0, data: { subject: 'x', testResult: 7 } } },
 };
 
-const keyOf = ({ littleTid, tid }: ExamQuestion) => littleTid ?? tid;
+const idOf = ({ littleTid, tid }: ExamQuestion) => littleTid ?? tid;
 
-function testResult() {
-  const cells = QUESTIONS.map((question, index) => {
+function gradeExam() {
+  const cells = FLAT_QUESTIONS.map((question, index) => {
     const userAnswer = classExam.examlist[index]?.userAnswer ?? '';
     const { tid, littleTid = '' } = question;
     return { userAnswer, correct: Number(userAnswer === question.question?.choose), tid, littleTid };
@@ -69,15 +69,15 @@ function testResult() {
   return {
     basicInfo: { rank, totalNum: cells.length, rightNum },
     answerCardResult: cells,
-    collectionList: QUESTIONS.map(question => ({
-      isCollection: Number(classExam.collected.includes(keyOf(question))),
+    collectionList: FLAT_QUESTIONS.map(question => ({
+      isCollection: Number(classExam.collected.includes(idOf(question))),
     })),
     scoreInfo: { score: rightNum },
   };
 }
 
 const saveProgress = (text: string) => Object.assign(classExam, JSON.parse(text));
-const paper = (subject: ExamQuestion[], ttcSwitch: 0 | 1) => ({
+const createPaper = (subject: ExamQuestion[], ttcSwitch: 0 | 1) => ({
   strData: JSON.stringify({ ttcSwitch }),
   subject,
   userOperation: { examList: [] as typeof classExam.examlist, longTime: classExam.longTime },
@@ -88,22 +88,22 @@ const paper = (subject: ExamQuestion[], ttcSwitch: 0 | 1) => ({
 const ANSWERS: Record<string, (request: Record<string, string> & { tidList?: string[] }) => unknown> = {
   getClassExamInfo: () =>
     classExam.isHandedIn
-      ? { ...paper(EXAM_QUESTIONS, 0), testResult: testResult() }
-      : paper(EXAM_QUESTIONS, 1),
+      ? { ...createPaper(EXAM_QUESTIONS, 0), testResult: gradeExam() }
+      : createPaper(EXAM_QUESTIONS, 1),
   getClassExamInfoV2({ tidList = [] }) {
     const subject = EXAM_QUESTIONS.filter(({ tid }) => tidList.includes(tid));
-    const firstIndex = QUESTIONS.findIndex(({ tid }) => tid === tidList[0]);
+    const firstIndex = FLAT_QUESTIONS.findIndex(({ tid }) => tid === tidList[0]);
     const count = subject.flatMap(question => question.subquestionlist ?? [question]).length;
-    const part = paper(subject, 1);
-    part.userOperation.examList = classExam.examlist.slice(firstIndex, firstIndex + count);
-    return part;
+    const partialPaper = createPaper(subject, 1);
+    partialPaper.userOperation.examList = classExam.examlist.slice(firstIndex, firstIndex + count);
+    return partialPaper;
   },
-  getClassExamResult: () => ({ testResult: testResult() }),
+  getClassExamResult: () => ({ testResult: gradeExam() }),
   syncClassExam: ({ synData }) => saveProgress(synData!),
   submitTestPaper({ answerInfo }) {
     saveProgress(answerInfo!);
     classExam.isHandedIn = true;
-    return testResult();
+    return gradeExam();
   },
   exerciseNoteAdd: ({ tId }) => classExam.collected.push(tId!),
   exerciseNoteDelete({ tIds }) {
@@ -128,7 +128,7 @@ export const peer: Peer = {
             userStatus: classExam.isHandedIn ? 1 : classExam.examlist.length > 0 ? 0 : 2,
             examId: 'exam-1',
             startTime: Math.floor(Date.now() / 1000) - SECONDS_SINCE_START,
-            exerciseNum: QUESTIONS.length,
+            exerciseNum: FLAT_QUESTIONS.length,
           },
         },
       }),
@@ -137,7 +137,7 @@ export const peer: Peer = {
       method: 'POST',
       path: /^\/student\/api\/class-exam\/(\w+)$/,
       answer(request, match) {
-        if (classExam.fault) return FAULTS[classExam.fault];
+        if (classExam.fault) return FAULTY_ANSWERS[classExam.fault];
         return { body: { errNo: 0, data: ANSWERS[match![1]!]?.(request.json()) ?? null } };
       },
     },

@@ -13,12 +13,12 @@ const PLAYLIST = readFileSync(`${FILM_FOLDER}index.m3u8`, 'utf8');
 /** The film's segments. Here they end in ".mpegts" instead of ".ts", which would be taken for TypeScript. */
 const SEGMENT_FILES = readdirSync(FILM_FOLDER).filter(name => name.endsWith('.mpegts'));
 const NOTES = '1. 先读题，再动笔。\n2. 写完检查一遍。\n3. 不懂的地方，记下来问老师。\n';
-const SMALL_GROUP_LESSON = 2;
-const UI_CONFIG = 9;
-const ROOM_THEME = 11;
+const SMALL_GROUP_TYPE = 2;
+const UI_CONFIG_TYPE = 9;
+const ROOM_THEME_TYPE = 11;
 
 /** All lessons have the same film: the courseware fills its left side, the teacher its upper right corner. */
-const PICTURE = {
+const FILM_PARTS = {
   scissorInfo: JSON.stringify({ lecture_rect: '0,0,960,720', teacher_rect: '960,0,320,240' }),
   courseware: {
     interactConf: JSON.stringify({
@@ -37,9 +37,9 @@ async function publishFiles(): Promise<void> {
   for (const name of SEGMENT_FILES) {
     filmSize += addPackageFile(name.replace('.mpegts', '.ts'), readFileSync(FILM_FOLDER + name)).size;
   }
-  const layout = await zipOf({ 'pc.json': JSON.stringify(filmLayout) });
-  configPackages[UI_CONFIG] = addPackageFile('film-layout.zip', layout);
-  const theme = JSON.stringify({
+  const layoutPackage = await zipOf({ 'pc.json': JSON.stringify(filmLayout) });
+  configPackages[UI_CONFIG_TYPE] = addPackageFile('film-layout.zip', layoutPackage);
+  const themeText = JSON.stringify({
     common: { globalBgColor: '#1f6168' },
     dialog: {
       positiveBtnColor: '#1f6168',
@@ -48,7 +48,10 @@ async function publishFiles(): Promise<void> {
       nativeBtnTextColor: '#1f6168',
     },
   });
-  configPackages[ROOM_THEME] = addPackageFile('film-theme.zip', await zipOf({ 'config.json': theme }));
+  configPackages[ROOM_THEME_TYPE] = addPackageFile(
+    'film-theme.zip',
+    await zipOf({ 'config.json': themeText }),
+  );
 }
 
 const configPackageOf = (sourceType: number, origin: string) => ({
@@ -59,7 +62,7 @@ const configPackageOf = (sourceType: number, origin: string) => ({
 });
 
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
-const inSeconds = (milliseconds: number) => Math.round(milliseconds / 1000);
+const toSeconds = (milliseconds: number) => Math.round(milliseconds / 1000);
 
 /** The student's past lessons, each with everything that the client needs to download it. */
 function lessonsOf(uid: string, { origin }: ServiceRequest) {
@@ -68,7 +71,7 @@ function lessonsOf(uid: string, { origin }: ServiceRequest) {
     .filter(({ end }) => end < now)
     .map(({ lessonId, courseId, title, subject, teacher, start, end }) => ({
       id: lessonId,
-      type: SMALL_GROUP_LESSON,
+      type: SMALL_GROUP_TYPE,
       url: `${origin}/films/${lessonId}.m3u8`,
       rust: 0,
       notes: { url: `${origin}/films/${lessonId}-notes.txt`, name: `${title} 课堂笔记.txt` },
@@ -78,22 +81,22 @@ function lessonsOf(uid: string, { origin }: ServiceRequest) {
         courseId: Number(courseId),
         courseName: `${subject}秋季班`,
         courseSize: 12,
-        courseStartTime: inSeconds(start - 8 * WEEK_MS),
-        courseStopTime: inSeconds(start + 3 * WEEK_MS),
+        courseStartTime: toSeconds(start - 8 * WEEK_MS),
+        courseStopTime: toSeconds(start + 3 * WEEK_MS),
         lessonName: title,
         lessonTitle: title,
         subject,
         mainTeacherName: teacher,
-        startTime: inSeconds(start),
-        videoTimeLength: inSeconds(end - start),
+        startTime: toSeconds(start),
+        videoTimeLength: toSeconds(end - start),
         integrateRoomCheck: 1,
         fileSize: filmSize,
         VideoSize: Math.max(1, Math.round(filmSize / 1024 / 1024)),
-        uiConfigData: configPackageOf(UI_CONFIG, origin),
-        themeConfigData: configPackageOf(ROOM_THEME, origin),
+        uiConfigData: configPackageOf(UI_CONFIG_TYPE, origin),
+        themeConfigData: configPackageOf(ROOM_THEME_TYPE, origin),
         // A lesson without this record doesn't play. An empty one is enough.
         mixRoomPlayBackData: {
-          ...PICTURE,
+          ...FILM_PARTS,
           appId: 'student',
           lessonId: Number(lessonId),
           courseId: Number(courseId),

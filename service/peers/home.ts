@@ -1,29 +1,29 @@
 /** The home page and what it asks: sign-in, this week's lessons, practice before class. */
-import { faultyFile, withPageFault } from '../bad-hosts';
-import { assetsOf, builtFile } from '../built-pages';
+import { fileFaultOf, withPageFault } from '../bad-hosts';
+import { answerBuiltFile, assetsRoute } from '../built-pages';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
 import { weekOf } from '../week';
 
 /** The client knows the session cookie by this name, and sends it with its own requests. */
-const SESSION = 'RIROVO';
+const SESSION_COOKIE = 'RIROVO';
 
 /** Any telephone number signs in with this code; the same number is always the same student. */
 const SIGN_IN_CODE = '2468';
 
 let isPageHeld = false;
-let heldAnswers: (() => void)[] = [];
+let releaseFunctions: (() => void)[] = [];
 
 /** Holds back the answers to all requests for the home page, until it is called with false. */
-export function holdHomePage(on: boolean): void {
-  isPageHeld = on;
-  if (on) return;
-  for (const release of heldAnswers) release();
-  heldAnswers = [];
+export function holdHomePage(isHeld: boolean): void {
+  isPageHeld = isHeld;
+  if (isHeld) return;
+  for (const release of releaseFunctions) release();
+  releaseFunctions = [];
 }
 
-async function homePage(request: ServiceRequest): Promise<ServiceAnswer> {
-  if (isPageHeld) await new Promise<void>(resolve => heldAnswers.push(resolve));
-  return withPageFault(request, await builtFile('home', 'index.html'));
+async function answerHomePage(request: ServiceRequest): Promise<ServiceAnswer> {
+  if (isPageHeld) await new Promise<void>(resolve => releaseFunctions.push(resolve));
+  return withPageFault(request, await answerBuiltFile('home', 'index.html'));
 }
 
 const nameOf = (tel: string) => ['小满', '子涵', '一诺', '沐阳', '知夏'][Number(tel.at(-1)) % 5]!;
@@ -35,14 +35,14 @@ function signIn(request: ServiceRequest): ServiceAnswer {
   if (code !== SIGN_IN_CODE) return { body: { errNo: 2, errMsg: '验证码不正确，请重新输入' } };
   const cookie = `session-${tel}`;
   return {
-    headers: { 'set-cookie': `${SESSION}=${cookie}; Path=/; Max-Age=2592000` },
+    headers: { 'set-cookie': `${SESSION_COOKIE}=${cookie}; Path=/; Max-Age=2592000` },
     body: { errNo: 0, data: { ...studentOf(tel!), cookie } },
   };
 }
 
 /** The student whose session cookie the request carries. */
 export function signedInStudent(request: ServiceRequest) {
-  const tel = request.headers.cookie?.match(`${SESSION}=session-(\\d{11})`)?.[1];
+  const tel = request.headers.cookie?.match(`${SESSION_COOKIE}=session-(\\d{11})`)?.[1];
   return tel ? studentOf(tel) : null;
 }
 
@@ -58,18 +58,21 @@ export const forStudent =
     };
   };
 
-const assets = assetsOf('home', '/student');
+const assets = assetsRoute('home', '/student');
 
 export const peer: Peer = {
   name: 'home',
   routes: [
-    { method: 'GET', path: '/student/home', answer: homePage },
-    { ...assets, answer: (request, match) => faultyFile(request) ?? assets.answer(request, match) },
+    { method: 'GET', path: '/student/home', answer: answerHomePage },
+    { ...assets, answer: (request, match) => fileFaultOf(request) ?? assets.answer(request, match) },
     { method: 'POST', path: '/student/api/signin', answer: signIn },
     {
       method: 'POST',
       path: '/student/api/signout',
-      answer: () => ({ headers: { 'set-cookie': `${SESSION}=; Path=/; Max-Age=0` }, body: { errNo: 0 } }),
+      answer: () => ({
+        headers: { 'set-cookie': `${SESSION_COOKIE}=; Path=/; Max-Age=0` },
+        body: { errNo: 0 },
+      }),
     },
     {
       method: 'GET',

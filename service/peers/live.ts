@@ -60,34 +60,34 @@ export function liveTeacherOf({ liveRoomId, messages }: ClassRoom): LiveTeacher 
   return { address: `/live/${liveRoomId}`, token, onAir, at: lastSignal?.time_produce ?? 0 };
 }
 
-function openDesk(room: string): ServiceAnswer {
-  const formerDesk = desks.get(room);
+function openDesk(liveRoomId: string): ServiceAnswer {
+  const formerDesk = desks.get(liveRoomId);
   const desk = new Desk();
   formerDesk?.send('replaced', {});
-  closeDesk(room, formerDesk);
-  desks.set(room, desk);
-  desk.eventStream.once('close', () => closeDesk(room, desk));
+  closeDesk(liveRoomId, formerDesk);
+  desks.set(liveRoomId, desk);
+  desk.eventStream.once('close', () => closeDesk(liveRoomId, desk));
   // The page's `EventSource` counts as open when the first bytes arrive. If it breaks off, it reconnects a second later.
   desk.eventStream.write('retry: 1000\n\n');
   return { headers: { 'content-type': 'text/event-stream' }, body: desk.eventStream };
 }
 
-function closeDesk(room: string, desk: Desk | undefined): void {
-  if (!desk || desks.get(room) !== desk) return;
-  desks.delete(room);
-  classServer.room(room).send({ sig_no: SIGNAL.onAir, data: { ...OFF_AIR } }, 'NORMAL');
+function closeDesk(liveRoomId: string, desk: Desk | undefined): void {
+  if (!desk || desks.get(liveRoomId) !== desk) return;
+  desks.delete(liveRoomId);
+  classServer.room(liveRoomId).send({ sig_no: SIGNAL.onAir, data: { ...OFF_AIR } }, 'NORMAL');
 }
 
-async function watch(room: string, { headers, body }: ServiceRequest): Promise<ServiceAnswer> {
+async function watch(liveRoomId: string, { headers, body }: ServiceRequest): Promise<ServiceAnswer> {
   if (headers.authorization !== `Bearer ${token}`) return { status: 401 };
   const student = randomUUID();
-  const desk = desks.get(room);
+  const desk = desks.get(liveRoomId);
   const answer = await desk?.requestAnswer(student, body.toString());
   if (!answer) {
     desk?.send('leave', { student });
     return { status: 404, body: 'nobody is on air' };
   }
-  const location = `/live/${room}/${student}`;
+  const location = `/live/${liveRoomId}/${student}`;
   return { status: 201, headers: { 'content-type': 'application/sdp', location }, body: answer };
 }
 

@@ -1,6 +1,6 @@
 /** Moments of older lessons that students have marked, with their pictures. */
 import type { VideoMark } from '../../pages/playback/marks/video-marks';
-import { assetsOf, builtFile } from '../built-pages';
+import { answerBuiltFile, assetsRoute } from '../built-pages';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 
 const MAX_MARKS = 20;
@@ -11,7 +11,7 @@ export const marks = {
 };
 const pictures: Buffer[] = [];
 
-const FAULTS: Record<NonNullable<typeof marks.fault>, ServiceAnswer> = {
+const FAULTY_ANSWERS: Record<NonNullable<typeof marks.fault>, ServiceAnswer> = {
   silent: { hang: true },
   refusing: { body: { errNo: 7, errMsg: '没有权限', data: null } },
   nonsense: { body: { errNo: 0, data: 'x' } },
@@ -20,11 +20,12 @@ const FAULTS: Record<NonNullable<typeof marks.fault>, ServiceAnswer> = {
 const markRoute = (path: string, answer: (query: URLSearchParams) => unknown): Route => ({
   method: 'POST',
   path,
-  answer: ({ query }) => (marks.fault ? FAULTS[marks.fault] : { body: { errNo: 0, data: answer(query) } }),
+  answer: ({ query }) =>
+    marks.fault ? FAULTY_ANSWERS[marks.fault] : { body: { errNo: 0, data: answer(query) } },
 });
 
 /** Keeps a picture, and answers with its address and the other fields that were sent. */
-async function takePicture(request: ServiceRequest): Promise<ServiceAnswer> {
+async function storePicture(request: ServiceRequest): Promise<ServiceAnswer> {
   const { image, ...fields } = await request.form();
   pictures.push(image as Buffer);
   const url = `${request.origin}/student/marks/${pictures.length - 1}.jpg`;
@@ -36,9 +37,13 @@ async function takePicture(request: ServiceRequest): Promise<ServiceAnswer> {
 export const peer: Peer = {
   name: 'marks',
   routes: [
-    { method: 'GET', path: '/student/lesson/marked', answer: () => builtFile('marked-lesson', 'index.html') },
-    assetsOf('marked-lesson', '/student/lesson'),
-    { method: 'POST', path: '/elearning/student/upload', answer: takePicture },
+    {
+      method: 'GET',
+      path: '/student/lesson/marked',
+      answer: () => answerBuiltFile('marked-lesson', 'index.html'),
+    },
+    assetsRoute('marked-lesson', '/student/lesson'),
+    { method: 'POST', path: '/elearning/student/upload', answer: storePicture },
     {
       method: 'GET',
       path: /^\/student\/marks\/(\d+)\.jpg$/,

@@ -37,7 +37,7 @@ export const peer: Peer = {
     {
       method: 'GET',
       path: '/lorq/list',
-      answer: ({ origin }) => ({ body: { errNo: 0, data: listOf(origin) } }),
+      answer: ({ origin }) => ({ body: { errNo: 0, data: createModuleList(origin) } }),
     },
     {
       method: 'GET',
@@ -53,15 +53,17 @@ export const peer: Peer = {
       method: 'GET',
       path: new RegExp(`^${PREFIX_PATH}/([^/]+)/(.+)$`),
       answer(_, match) {
-        const [, name = '', file = ''] = match!;
-        const body = moduleHosts.modules[name]?.files[file];
-        return body === undefined ? { status: 404 } : { body, headers: { 'content-type': typeOf(file) } };
+        const [, name = '', path = ''] = match!;
+        const body = moduleHosts.modules[name]?.files[path];
+        return body === undefined
+          ? { status: 404 }
+          : { body, headers: { 'content-type': contentTypeOf(path) } };
       },
     },
     {
       method: 'GET',
       path: '/dremconf/cloud/alternativedomain',
-      answer: () => ({ body: { errNo: 0, data: alternatives() } }),
+      answer: () => ({ body: { errNo: 0, data: listAlternativeDomains() } }),
     },
     {
       method: 'GET',
@@ -82,7 +84,7 @@ export const peer: Peer = {
   },
 };
 
-function listOf(origin: string) {
+function createModuleList(origin: string) {
   const modules = Object.entries(moduleHosts.modules).map(([name, { hash, priority, files }]) => [
     name,
     {
@@ -92,8 +94,8 @@ function listOf(origin: string) {
       priority,
       routes: Object.fromEntries(
         Object.keys(files)
-          .filter(file => file.endsWith('.html'))
-          .map(file => [file, `/${file}`]),
+          .filter(path => path.endsWith('.html'))
+          .map(path => [path, `/${path}`]),
       ),
       resources: { url: `${origin}/lorq/package/${name}/${hash}.tar`, hash },
     },
@@ -101,10 +103,10 @@ function listOf(origin: string) {
   return { host: origin, prefix_path: PREFIX_PATH, modules: Object.fromEntries(modules) };
 }
 
-function alternatives() {
-  const inOneDay = Math.floor(Date.now() / 1000) + 86_400;
+function listAlternativeDomains() {
+  const expiryTime = Math.floor(Date.now() / 1000) + 86_400;
   return {
-    alternativeDomainsExpireTime: inOneDay,
+    alternativeDomainsExpireTime: expiryTime,
     alternativeDomains: { [hostOf('main')]: [{ [hostOf(BACKUP_HOST)]: 1 }] },
   };
 }
@@ -120,14 +122,14 @@ export function tarOf(topFolder: string, files: Record<string, string>): Buffer 
       type: 'File',
     });
     header.mtime = new Date();
-    const block = Buffer.alloc(512);
-    header.encode(block);
-    return [block, content, Buffer.alloc((512 - (content.length % 512)) % 512)];
+    const headerBlock = Buffer.alloc(512);
+    header.encode(headerBlock);
+    return [headerBlock, content, Buffer.alloc((512 - (content.length % 512)) % 512)];
   });
   return Buffer.concat([...entries, Buffer.alloc(1024)]);
 }
 
-function typeOf(file: string): string {
+function contentTypeOf(path: string): string {
   const types: Record<string, string> = { html: 'text/html', js: 'text/javascript', css: 'text/css' };
-  return `${types[file.split('.').at(-1)!] ?? 'text/plain'}; charset=utf-8`;
+  return `${types[path.split('.').at(-1)!] ?? 'text/plain'}; charset=utf-8`;
 }

@@ -1,6 +1,6 @@
 /** Takes the client's reports, logs and recordings, and answers when it checks its clock or whether it is online. */
 import { AwsV4Signer } from 'aws4fetch';
-import { MISBEHAVIOUR, type Misbehaviour } from '../misbehaviour';
+import { FAULTY_ANSWERS, type Misbehaviour } from '../misbehaviour';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
 
 const credentials = {
@@ -11,8 +11,8 @@ const credentials = {
 
 type Collector = 'batch' | 'metric' | 'apm' | 'crash' | 'token' | 'record' | 'storage';
 /** How each collector fails. A collector that isn't named here answers normally. */
-type Behaviour = Partial<Record<Collector, Misbehaviour>>;
-let behaviour: Behaviour = {};
+type CollectorFaults = Partial<Record<Collector, Misbehaviour>>;
+let faults: CollectorFaults = {};
 
 /** What has been put into storage, by path. */
 export const storedFiles = new Map<string, Buffer>();
@@ -20,13 +20,13 @@ export const storedFiles = new Map<string, Buffer>();
 const collectorRoute = (collector: Collector, method: string, path: string | RegExp, answer: Answerer) => ({
   method,
   path,
-  answer: (request: ServiceRequest) => misbehaviour(collector) ?? answer(request),
+  answer: (request: ServiceRequest) => faultyAnswerOf(collector) ?? answer(request),
 });
 type Answerer = (request: ServiceRequest) => ServiceAnswer | Promise<ServiceAnswer>;
 
-function misbehaviour(collector: Collector): ServiceAnswer | undefined {
-  const kind = behaviour[collector];
-  return kind && MISBEHAVIOUR[kind];
+function faultyAnswerOf(collector: Collector): ServiceAnswer | undefined {
+  const fault = faults[collector];
+  return fault && FAULTY_ANSWERS[fault];
 }
 
 export const peer: Peer = {
@@ -38,7 +38,7 @@ export const peer: Peer = {
     collectorRoute('crash', 'POST', /^\/(uploader\/v1\/crash)?$/, () => ({ body: { errNo: 0 } })),
     collectorRoute('token', 'GET', '/tuvolog/record/pass', giveToken),
     collectorRoute('record', 'POST', '/tuvolog/record/file', () => ({ body: { errNo: 0 } })),
-    collectorRoute('storage', 'PUT', /^\/[^/]+\/[^/]+\/.+/, store),
+    collectorRoute('storage', 'PUT', /^\/[^/]+\/[^/]+\/.+/, storeFile),
     {
       method: 'GET',
       path: /^\/stand-in-logs\//,
@@ -49,7 +49,7 @@ export const peer: Peer = {
   ],
   /** Makes collectors fail, as in `{"batch": "hang"}`. With an empty record all of them answer normally again. */
   control: change => {
-    behaviour = change as Behaviour;
+    faults = change as CollectorFaults;
   },
 };
 
@@ -58,14 +58,17 @@ function giveToken({ query }: ServiceRequest): ServiceAnswer {
     query.get(name),
   );
   if (!isComplete) return { body: { errNo: 1, data: null } };
-  const now = Math.floor(Date.now() / 1000);
+  const nowSeconds = Math.floor(Date.now() / 1000);
   const storage = { bucket: 'stand-in-logs', region: 'here', path: 'client/' };
   return {
-    body: { errNo: 0, data: { ...credentials, ...storage, startTime: now, expiredTime: now + 1800 } },
+    body: {
+      errNo: 0,
+      data: { ...credentials, ...storage, startTime: nowSeconds, expiredTime: nowSeconds + 1800 },
+    },
   };
 }
 
-async function store(request: ServiceRequest): Promise<ServiceAnswer> {
+async function storeFile(request: ServiceRequest): Promise<ServiceAnswer> {
   if (!(await isSigned(request))) return { status: 403, body: 'the signature does not match' };
   storedFiles.set(request.path, request.body);
   return { headers: { location: request.origin + request.path } };

@@ -1,6 +1,6 @@
 /** Lessons of former years: their recordings, and the pages that show them with what the class wrote and was asked. */
 import { PLACES } from '../../pages/places';
-import { builtFile } from '../built-pages';
+import { answerBuiltFile } from '../built-pages';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 import { wavOf } from '../wav';
 import { signedInStudent } from './home';
@@ -14,13 +14,13 @@ export const olderLessons = {
   said: ['老师好！', '我知道，是一半', '我画好了', '选 A', '原来是这样'],
 };
 
-const FAULTS: Record<NonNullable<typeof olderLessons.fault>, ServiceAnswer> = {
+const FAULTY_ANSWERS: Record<NonNullable<typeof olderLessons.fault>, ServiceAnswer> = {
   silent: { hang: true },
   refusing: { body: { errNo: 7, errMsg: '没有权限', data: null } },
   nonsense: { body: { errNo: 0, data: { dataList: [{ time: 0, msgList: 'x' }], exerciseList: 'x' } } },
 };
 
-const OLDER_RECORDING = 1;
+const OLDER_RECORDING_TYPE = 1;
 const SECONDS_SINCE_LAST_SPRING = 270 * 24 * 60 * 60;
 
 interface OlderFacts {
@@ -49,14 +49,14 @@ const LESSONS: OlderFacts[] = [
   { lessonId: '7104', title: '期末复习', isThree: 0, hasMarks: true },
 ];
 
-const recordingOf = (origin: string, id: string) => `${origin}/films/${id}.m3u8`;
+const recordingUrlOf = (origin: string, id: string) => `${origin}/films/${id}.m3u8`;
 
 function lessonsOf(uid: string, { origin }: ServiceRequest) {
   const startTime = Math.round(Date.now() / 1000) - SECONDS_SINCE_LAST_SPRING;
   return LESSONS.map(({ lessonId, title, isThree, hasMarks, rooms }) => ({
     id: lessonId,
-    type: OLDER_RECORDING,
-    url: recordingOf(origin, rooms ? `${lessonId}0` : lessonId),
+    type: OLDER_RECORDING_TYPE,
+    url: recordingUrlOf(origin, rooms ? `${lessonId}0` : lessonId),
     rust: 0,
     page: hasMarks
       ? '/student/lesson/marked'
@@ -79,7 +79,7 @@ function lessonsOf(uid: string, { origin }: ServiceRequest) {
       ...(rooms && {
         files: rooms.map(([liveRoomName, liveStage], index) => {
           const liveRoomId = Number(`${lessonId}${index}`);
-          const url = recordingOf(origin, String(liveRoomId));
+          const url = recordingUrlOf(origin, String(liveRoomId));
           return { liveRoomId, liveStage, liveRoomName, url, path: url };
         }),
       }),
@@ -136,7 +136,7 @@ function recordingsOf({ origin, query }: ServiceRequest) {
   const { rooms = [['', 1]] } = LESSONS.find(lesson => lesson.lessonId === lessonId) ?? {};
   const recordings = rooms.map(([liveRoomName, liveStage], index) => {
     const liveRoomId = `${lessonId}${index}`;
-    const lessonVideo = recordingOf(origin, liveRoomId);
+    const lessonVideo = recordingUrlOf(origin, liveRoomId);
     return { lessonVideo, m3u8Byte: MEGABYTE, liveRoomId, liveStage, liveRoomName };
   });
   return recordings.length > 1 ? recordings : recordings[0];
@@ -146,7 +146,7 @@ const lessonRoute = (path: string, answer: (request: ServiceRequest) => unknown)
   method: 'POST',
   path,
   answer: request =>
-    olderLessons.fault ? FAULTS[olderLessons.fault] : { body: { errNo: 0, data: answer(request) } },
+    olderLessons.fault ? FAULTY_ANSWERS[olderLessons.fault] : { body: { errNo: 0, data: answer(request) } },
 });
 
 export const peer: Peer = {
@@ -166,8 +166,11 @@ export const peer: Peer = {
       method: 'GET',
       path: /^\/elearning\/course\/(videoplayer|videoplayer_tss|assets\/.+)$/,
       answer: (_request, match) => {
-        const name = match![1]!;
-        return builtFile(`../app/${PLACES['playback/lesson']}`, name.includes('/') ? name : `${name}.html`);
+        const pagePath = match![1]!;
+        return answerBuiltFile(
+          `../app/${PLACES['playback/lesson']}`,
+          pagePath.includes('/') ? pagePath : `${pagePath}.html`,
+        );
       },
     },
     {

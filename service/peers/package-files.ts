@@ -30,9 +30,14 @@ export function setFaults(faults: Record<string, FileFaults>): void {
 
 /** Answers with the file, or with the faults that are set for it. */
 export function answerPackageFile(name: string, content: Buffer, request: ServiceRequest): ServiceAnswer {
-  const earlierRequests = packageFiles.requestCounts.get(name) ?? 0;
-  packageFiles.requestCounts.set(name, earlierRequests + 1);
-  return answerFile(content, request, packageFiles.faults[name] ?? packageFiles.faults['*'], earlierRequests);
+  const earlierRequestCount = packageFiles.requestCounts.get(name) ?? 0;
+  packageFiles.requestCounts.set(name, earlierRequestCount + 1);
+  return answerFile(
+    content,
+    request,
+    packageFiles.faults[name] ?? packageFiles.faults['*'],
+    earlierRequestCount,
+  );
 }
 
 export const peer: Peer = {

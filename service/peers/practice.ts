@@ -1,6 +1,6 @@
 /** Practice before class: the list, the packages of a practice, and the student's answers. */
 import { PRACTICE_GAME } from '../courseware/catalogue';
-import { builtFiles, packageOf } from '../courseware/lesson-packages';
+import { publishPackage, readBuiltFiles } from '../courseware/lesson-packages';
 import { type PracticeAnswer, practices } from '../practice';
 import type { Peer, ServiceRequest } from '../server';
 import { wavOf } from '../wav';
@@ -20,17 +20,17 @@ const SOUNDS = {
 /** By student and practice: the first choice for each question. */
 export const practiceAnswers = new Map<string, Map<number, number>>();
 
-function answersOf(uid: string, practice: string): Map<number, number> {
-  const key = `${uid} ${practice}`;
+function answersOf(uid: string, practiceId: string): Map<number, number> {
+  const key = `${uid} ${practiceId}`;
   // The practice "p3" is done already, for every student.
   const presetAnswers =
-    practice === 'p3' ? practices[2]!.questions.map(({ tid, right }) => [tid, right] as const) : [];
+    practiceId === 'p3' ? practices[2]!.questions.map(({ tid, right }) => [tid, right] as const) : [];
   const answers = practiceAnswers.get(key) ?? new Map(presetAnswers);
   practiceAnswers.set(key, answers);
   return answers;
 }
 
-const listFor = (uid: string) =>
+const listPractices = (uid: string) =>
   practices.map(({ questions, ...practice }) => ({
     ...practice,
     questionCount: questions.length,
@@ -38,32 +38,32 @@ const listFor = (uid: string) =>
   }));
 
 /** The game, and for each question its own package beside the sounds that all share. */
-async function packagesFor(uid: string, { origin }: ServiceRequest, id: string) {
-  const plan = practices.find(practice => practice.id === id)!;
+async function publishPackages(uid: string, { origin }: ServiceRequest, practiceId: string) {
+  const plan = practices.find(practice => practice.id === practiceId)!;
   const sounds = Object.entries(SOUNDS).map(([name, pitches]) => [
     name,
     Buffer.from(wavOf(pitches.map(pitch => ({ pitch, seconds: 0.14 })))),
   ]);
-  const bundle = await packageOf(origin, 'practice-sounds', BUNDLE_TYPE, Object.fromEntries(sounds));
+  const bundle = await publishPackage(origin, 'practice-sounds', BUNDLE_TYPE, Object.fromEntries(sounds));
   return {
-    programs: [await packageOf(origin, PRACTICE_GAME, GAME_ENGINE_TYPE, builtFiles(PRACTICE_GAME))],
+    programs: [await publishPackage(origin, PRACTICE_GAME, GAME_ENGINE_TYPE, readBuiltFiles(PRACTICE_GAME))],
     questions: await Promise.all(
       plan.questions.map(async question => {
         const { tid } = question;
         const files = { 'question.json': JSON.stringify(question) };
         return {
           tid,
-          source: { ...(await packageOf(origin, `practice-${tid}`, QUESTION_TYPE, files)), tid },
+          source: { ...(await publishPackage(origin, `practice-${tid}`, QUESTION_TYPE, files)), tid },
           bundle,
         };
       }),
     ),
-    answered: [...answersOf(uid, id).keys()],
+    answered: [...answersOf(uid, practiceId).keys()],
   };
 }
 
 function takeAnswer(uid: string, request: ServiceRequest): void {
-  const { practice, tid, value } = request.json<PracticeAnswer>();
+  const { practiceId: practice, tid, value } = request.json<PracticeAnswer>();
   const answers = answersOf(uid, practice);
   if (!answers.has(tid)) answers.set(tid, value);
 }
@@ -71,11 +71,11 @@ function takeAnswer(uid: string, request: ServiceRequest): void {
 export const peer: Peer = {
   name: 'practice',
   routes: [
-    { method: 'GET', path: '/student/api/practice', answer: forStudent(listFor) },
+    { method: 'GET', path: '/student/api/practice', answer: forStudent(listPractices) },
     {
       method: 'GET',
       path: /^\/student\/api\/practice\/(p\d)$/,
-      answer: (request, match) => forStudent(uid => packagesFor(uid, request, match![1]!))(request),
+      answer: (request, match) => forStudent(uid => publishPackages(uid, request, match![1]!))(request),
     },
     { method: 'POST', path: '/student/api/practice/answer', answer: forStudent(takeAnswer) },
   ],

@@ -1,19 +1,21 @@
 /** Tells the client on its way into a class which courseware the class will need. */
-import { aiCourseware, liveCourseware } from '../courseware/lesson-packages';
+import { listAiCourseware, listLiveCourseware } from '../courseware/lesson-packages';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
-import { liveRoomOf } from '../week';
+import { liveRoomIdOf } from '../week';
 
 const preClass = {
   /** "silent": never answers. "refused": answers that there is nothing. */
   fault: undefined as 'silent' | 'refused' | undefined,
 };
 
-async function answer(data: () => Promise<unknown>): Promise<ServiceAnswer> {
+async function answer(loadData: () => Promise<unknown>): Promise<ServiceAnswer> {
   if (preClass.fault === 'silent') return { hang: true };
-  return { body: preClass.fault ? { errNo: 5, errMsg: 'no such lesson' } : { errNo: 0, data: await data() } };
+  return {
+    body: preClass.fault ? { errNo: 5, errMsg: 'no such lesson' } : { errNo: 0, data: await loadData() },
+  };
 }
 
-const roomOf = ({ query }: ServiceRequest) => liveRoomOf(query.get('lessonId') ?? '');
+const requestedRoomId = ({ query }: ServiceRequest) => liveRoomIdOf(query.get('lessonId') ?? '');
 
 export const peer: Peer = {
   name: 'pre-class',
@@ -26,8 +28,8 @@ export const peer: Peer = {
       path: '/liveme/student/classroom/pre',
       answer: request =>
         answer(async () => {
-          const liveRoomId = roomOf(request);
-          const preloading = await liveCourseware(request.origin, liveRoomId);
+          const liveRoomId = requestedRoomId(request);
+          const preloading = await listLiveCourseware(request.origin, liveRoomId);
           return { init: { roomInfo: { liveRoomId } }, preloading };
         }),
     },
@@ -36,8 +38,8 @@ export const peer: Peer = {
       path: '/classme/student/aiclassroom/videoInfo',
       answer: request =>
         answer(async () => {
-          const sourceList = await aiCourseware(request.origin);
-          return { roomInfo: { liveRoomId: roomOf(request) }, sourceList };
+          const sourceList = await listAiCourseware(request.origin);
+          return { roomInfo: { liveRoomId: requestedRoomId(request) }, sourceList };
         }),
     },
   ],

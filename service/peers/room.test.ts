@@ -3,7 +3,7 @@ import { SIGNAL } from '../class/lessons';
 import { overlaySignals } from '../class/overlay-signals';
 import type { RoomFacts } from '../room-facts';
 import type { ServiceRequest } from '../server';
-import { liveRoomOf, weekOf } from '../week';
+import { liveRoomIdOf, weekOf } from '../week';
 import { peer as answers } from './answers';
 import { classServer } from './class';
 import { peer } from './room';
@@ -15,13 +15,13 @@ async function request<Data>(tel: string, path: string, params: object = {}, for
   const { answer } = [...peer.routes, ...answers.routes].find(route => route.path === path)!;
   const query = new URLSearchParams({ lessonId, ...params });
   const headers = { cookie: `RIROVO=session-${tel}` };
-  const request: Partial<ServiceRequest> = { query, headers, form: async () => form };
-  const { body } = await answer(request as ServiceRequest, null);
+  const serviceRequest: Partial<ServiceRequest> = { query, headers, form: async () => form };
+  const { body } = await answer(serviceRequest as ServiceRequest, null);
   return (body as { data: Data }).data;
 }
 
 test('a student who comes back to a class finds the stars that all students have got', async () => {
-  const room = classServer.room(liveRoomOf(lessonId));
+  const room = classServer.room(liveRoomIdOf(lessonId));
   for (const data of [{ stars: 1 }, { uid: '213800138006', stars: 2 }])
     room.send({ sig_no: SIGNAL.praise, data });
   const { classmates } = await request<RoomFacts>('13800138006', '/student/api/room/facts');
@@ -29,13 +29,17 @@ test('a student who comes back to a class finds the stars that all students have
 });
 
 test('each student learns whether his own answer was right', async () => {
-  const students = ['13800138001', '13900138001', '13800138002'];
-  for (const [value, tel] of students.slice(0, 2).entries()) {
+  const tels = ['13800138001', '13900138001', '13800138002'];
+  for (const [value, tel] of tels.slice(0, 2).entries()) {
     await request(tel, '/liveme/student/interact/answer', {}, { answerId: tel, interactId: 7, value });
   }
-  const results = students.map(tel =>
+  const pendingResults = tels.map(tel =>
     request(tel, '/student/api/room/result', { interactId: 7, solution: 0 }),
   );
   const { 答对了, 没有作答 } = overlaySignals;
-  expect(await Promise.all(results)).toMatchObject([答对了, { record: { selfAnswer: '20 米' } }, 没有作答]);
+  expect(await Promise.all(pendingResults)).toMatchObject([
+    答对了,
+    { record: { selfAnswer: '20 米' } },
+    没有作答,
+  ]);
 });

@@ -1,15 +1,15 @@
 /** The classroom: its pages, what they ask first, and what the class says to each other. */
 import { PLACES } from '../../pages/places';
 import { feedbackFor } from '../ai-feedback';
-import { assetsOf, builtFile } from '../built-pages';
+import { answerBuiltFile, assetsRoute } from '../built-pages';
 import type { ClassRoom } from '../class/class-room';
 import { lessons, SIGNAL } from '../class/lessons';
 import { overlaySignals } from '../class/overlay-signals';
 import { fenceQuestion } from '../courseware/lesson';
-import { pageCourseware } from '../courseware/lesson-packages';
+import { listPageCourseware } from '../courseware/lesson-packages';
 import { type ChatMessage, type LessonFacts, lessonFactsOf } from '../room-facts';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
-import { liveRoomOf } from '../week';
+import { liveRoomIdOf } from '../week';
 import { answerOf } from './answers';
 import { classServer } from './class';
 import { signedInStudent } from './home';
@@ -20,7 +20,7 @@ const MAX_LETTERS = 60;
 /** What is wrong with the host of the room's pages. "shut": only the entrance can be loaded. */
 export const roomPages = { fault: undefined as 'silent' | 'down' | 'shut' | 'cut' | 'late' | undefined };
 
-const FAULTS: Record<NonNullable<typeof roomPages.fault>, ServiceAnswer> = {
+const FAULTY_ANSWERS: Record<NonNullable<typeof roomPages.fault>, ServiceAnswer> = {
   silent: { hang: true },
   down: { status: 502, body: 'Bad Gateway' },
   shut: { status: 502, body: 'Bad Gateway' },
@@ -37,13 +37,13 @@ const pageRoute = (name: string, file = 'index.html'): Route => ({
   answer() {
     const { fault } = roomPages;
     const isAvailable = !fault || (fault === 'shut' && name === 'enter');
-    return isAvailable ? builtFile('room', file) : FAULTS[fault];
+    return isAvailable ? answerBuiltFile('room', file) : FAULTY_ANSWERS[fault];
   },
 });
 
 /** The overlays that ship with the client may be older than the room's page: it finds the newest of them here. */
-const OVERLAYS = `../app/${PLACES['overlays/live']}`;
-const overlayPage = () => builtFile(OVERLAYS, 'common-ui.html');
+const OVERLAY_FOLDER = `../app/${PLACES['overlays/live']}`;
+const answerOverlayPage = () => answerBuiltFile(OVERLAY_FOLDER, 'common-ui.html');
 
 const refusal = (errNo: number, errMsg: string): ServiceAnswer => ({ body: { errNo, errMsg } });
 const success = (data?: unknown): ServiceAnswer => ({ body: { errNo: 0, data } });
@@ -60,11 +60,11 @@ const inClass =
   };
 
 /** The stars that a student has got in this class. After a return to the class no signal brings them again. */
-const starsOf = ({ notes }: ClassRoom, student: string): number =>
+const starsOf = ({ notes }: ClassRoom, studentUid: string): number =>
   notes
     .filter(({ sig_no }) => sig_no === SIGNAL.praise)
     .map(({ data }) => data as { uid?: string; stars?: number })
-    .filter(({ uid = student }) => uid === student)
+    .filter(({ uid = studentUid }) => uid === studentUid)
     .reduce((sum, { stars = 1 }) => sum + stars, 0);
 
 function enter(facts: LessonFacts): ServiceAnswer {
@@ -81,10 +81,10 @@ function enter(facts: LessonFacts): ServiceAnswer {
   return success({ ...facts, classmates, chat, lcsConfig, live: liveTeacherOf(room) });
 }
 
-const courseware = async ({ kind, liveRoomId }: LessonFacts, { origin }: ServiceRequest) =>
-  success(await pageCourseware(kind, origin, liveRoomId));
+const answerCourseware = async ({ kind, liveRoomId }: LessonFacts, { origin }: ServiceRequest) =>
+  success(await listPageCourseware(kind, origin, liveRoomId));
 
-const feedback = ({ classmates }: LessonFacts, { query }: ServiceRequest) =>
+const answerFeedback = ({ classmates }: LessonFacts, { query }: ServiceRequest) =>
   success(feedbackFor(classmates[0]!.uid, Number(query.get('interactId'))));
 
 /** A student says something, or raises a hand; the teacher sees the hand and answers. */
@@ -102,7 +102,7 @@ function takeMessage(
 }
 
 /** The overlay that shows a student the result: right, wrong, or no answer at all. */
-function result({ classmates }: LessonFacts, { query }: ServiceRequest): ServiceAnswer {
+function answerResult({ classmates }: LessonFacts, { query }: ServiceRequest): ServiceAnswer {
   const solution = Number(query.get('solution'));
   const answer = answerOf(classmates[0]!.uid, Number(query.get('interactId')));
   if (!answer) return success(overlaySignals.没有作答);
@@ -131,13 +131,14 @@ function takePhoto(_facts: LessonFacts, request: ServiceRequest): ServiceAnswer 
 }
 
 /** The addresses by which testers enter a room. Each is new, so that no cache knows it. */
-const testRoom: Route = {
+const testRoomRoute: Route = {
   method: 'GET',
   path: /^\/static\/hy\/(mix-room-live|ai-room)\/enter-[0-9a-f]{8}-hycache\.html$/,
   answer({ query }) {
-    const ids = new URLSearchParams(query);
-    if (!ids.get('liveRoomId')) ids.set('liveRoomId', liveRoomOf(ids.get('lessonId') ?? ''));
-    return { status: 302, headers: { location: `/student/mix-room-live/enter?${ids}` } };
+    const enterQuery = new URLSearchParams(query);
+    if (!enterQuery.get('liveRoomId'))
+      enterQuery.set('liveRoomId', liveRoomIdOf(enterQuery.get('lessonId') ?? ''));
+    return { status: 302, headers: { location: `/student/mix-room-live/enter?${enterQuery}` } };
   },
 };
 
@@ -149,15 +150,15 @@ export const peer: Peer = {
   routes: [
     ...['enter', 'room', 'older'].map(name => pageRoute(name)),
     pageRoute('film', 'film.html'),
-    testRoom,
-    assetsOf('room', '/student/mix-room-live'),
-    { method: 'GET', path: '/common-ui.html', answer: overlayPage },
-    assetsOf(OVERLAYS, ''),
+    testRoomRoute,
+    assetsRoute('room', '/student/mix-room-live'),
+    { method: 'GET', path: '/common-ui.html', answer: answerOverlayPage },
+    assetsRoute(OVERLAY_FOLDER, ''),
     { method: 'GET', path: '/student/api/room/facts', answer: inClass(enter) },
-    { method: 'GET', path: '/student/api/room/courseware', answer: inClass(courseware) },
-    { method: 'GET', path: '/student/api/room/result', answer: inClass(result) },
+    { method: 'GET', path: '/student/api/room/courseware', answer: inClass(answerCourseware) },
+    { method: 'GET', path: '/student/api/room/result', answer: inClass(answerResult) },
     { method: 'POST', path: '/student/api/room/photo', answer: inClass(takePhoto) },
     { method: 'POST', path: '/student/api/room/tell', answer: inClass(takeMessage) },
-    { method: 'GET', path: '/student/api/room/feedback', answer: inClass(feedback) },
+    { method: 'GET', path: '/student/api/room/feedback', answer: inClass(answerFeedback) },
   ],
 };

@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import type { Peer } from '../server';
 
 /** Seconds between the protocol's epoch, 1900, and ours. */
-const NTP_EPOCH = 2_208_988_800;
+const NTP_EPOCH_OFFSET = 2_208_988_800;
 
 /** What tests change: how far the clocks are ahead of ours (milliseconds), and how they answer. */
 export const clocks = { ahead: 0, status: 200, hang: false, ntpSilent: false };
@@ -13,7 +13,7 @@ const now = () => Date.now() + clocks.ahead;
 
 function writeTime(packet: Buffer, offset: number): void {
   const time = now();
-  packet.writeUInt32BE((Math.floor(time / 1000) + NTP_EPOCH) % 2 ** 32, offset);
+  packet.writeUInt32BE((Math.floor(time / 1000) + NTP_EPOCH_OFFSET) % 2 ** 32, offset);
   packet.writeUInt32BE(Math.floor(((time % 1000) / 1000) * 2 ** 32), offset + 4);
 }
 

@@ -2,7 +2,7 @@
 import { answerFile, type FileFaults } from '../file-faults';
 import type { Peer, ServiceAnswer } from '../server';
 
-const INSTALLER = '/installers/velmora-setup.exe';
+const INSTALLER_PATH = '/installers/velmora-setup.exe';
 
 export interface InstallerOffer {
   forceUpdate?: number | string;
@@ -39,7 +39,7 @@ export const peer: Peer = {
       answer({ origin }) {
         if (updates.checkFault) return updates.checkFault;
         if (!updates.offer) return { body: { errNo: 0, data: { match: 0 } } };
-        const updateInfo = { taskId: 42, url: origin + INSTALLER, ...DEFAULT_OFFER, ...updates.offer };
+        const updateInfo = { taskId: 42, url: origin + INSTALLER_PATH, ...DEFAULT_OFFER, ...updates.offer };
         return { body: { errNo: 0, data: { match: 1, updateInfo } } };
       },
     },
@@ -55,19 +55,19 @@ export const peer: Peer = {
       answer({ origin }) {
         if (!updates.offer) return { body: { errNo: 0, data: { taskId: '', apkUrl: '', md5: '' } } };
         const { forceUpdate: forceUp, content: tipContent } = { ...DEFAULT_OFFER, ...updates.offer };
-        const apkUrl = updates.offer.url ?? origin + INSTALLER;
+        const apkUrl = updates.offer.url ?? origin + INSTALLER_PATH;
         return { body: { errNo: 0, data: { taskId: 43, md5: '', apkUrl, forceUp, tipContent } } };
       },
     },
     { method: 'GET', path: '/nostrel/publish/updatereport', answer: () => ({ body: { errNo: 0 } }) },
     {
       method: 'GET',
-      path: INSTALLER,
+      path: INSTALLER_PATH,
       answer: request => answerFile(updates.installer, request, updates.fileFaults),
     },
     {
       method: 'GET',
-      path: `${INSTALLER}.sig`,
+      path: `${INSTALLER_PATH}.sig`,
       answer: () => (updates.signature ? { body: updates.signature } : { status: 404 }),
     },
   ],

@@ -2,7 +2,7 @@
 import { wavOf } from '../../wav';
 
 /** The address of a WAV file with a tone. */
-export function makeSound(seconds: number): string {
+export function createSoundUrl(seconds: number): string {
   const file = wavOf([{ pitch: 440, seconds }]);
   return URL.createObjectURL(new Blob([file as BlobPart], { type: 'audio/wav' }));
 }
@@ -20,10 +20,10 @@ export async function playAndMeasure<Answer>(start: () => Promise<Answer>) {
   };
   const answer = await start();
   HTMLMediaElement.prototype.play = play;
-  return { answer, isHeard: element ? await isLoud(element) : false };
+  return { answer, isHeard: element ? await becomesLoud(element) : false };
 }
 
-async function isLoud(element: HTMLMediaElement): Promise<boolean> {
+async function becomesLoud(element: HTMLMediaElement): Promise<boolean> {
   const context = new AudioContext();
   const analyser = context.createAnalyser();
   const { captureStream } = element as unknown as { captureStream(): MediaStream };
@@ -33,7 +33,7 @@ async function isLoud(element: HTMLMediaElement): Promise<boolean> {
   }
   context.createMediaStreamSource(stream).connect(analyser);
   const samples = new Uint8Array(analyser.fftSize);
-  for (const end = Date.now() + 5000; Date.now() < end; ) {
+  for (const endTime = Date.now() + 5000; Date.now() < endTime; ) {
     analyser.getByteTimeDomainData(samples);
     if (samples.some(sample => Math.abs(sample - 128) > 10)) return true;
     await new Promise(resolve => setTimeout(resolve, 20));
@@ -45,7 +45,7 @@ async function isLoud(element: HTMLMediaElement): Promise<boolean> {
 const PORTABLE_TYPE = 'video/webm;codecs=h264';
 
 /** A short recording of a picture that changes, under an address that only this page can read. */
-export async function recordPicture(): Promise<string> {
+export async function createVideoUrl(): Promise<string> {
   const canvas = Object.assign(document.createElement('canvas'), { width: 160, height: 120 });
   const context = canvas.getContext('2d')!;
   const isSupported = MediaRecorder.isTypeSupported(PORTABLE_TYPE);
@@ -61,9 +61,9 @@ export async function recordPicture(): Promise<string> {
     context.fillRect(0, 0, canvas.width, canvas.height);
     await new Promise(resolve => setTimeout(resolve, 50));
   }
-  const stopped = new Promise(resolve => recorder.addEventListener('stop', resolve));
+  const whenStopped = new Promise(resolve => recorder.addEventListener('stop', resolve));
   recorder.stop();
-  await stopped;
+  await whenStopped;
   // The type has a comma, as that of a recording with sound.
   return URL.createObjectURL(new Blob(parts, { type: `${recorder.mimeType},opus` }));
 }

@@ -6,13 +6,13 @@ import {
   callsByHand,
   silentCalls,
 } from '../../../src/vocabulary/contracts/first-generation-calls';
-import { otherCalls } from './other-calls';
+import { directCalls } from './direct-calls';
 
 const { DacetClient: client } = globalThis as unknown as { DacetClient: DacetClientApi };
 const table = document.querySelector<HTMLTableElement>('#calls')!;
 const NO_ANSWER = '没有回复';
 
-const timeout = () => new Promise(resolve => setTimeout(resolve, 8000, NO_ANSWER));
+const waitForTimeout = () => new Promise(resolve => setTimeout(resolve, 8000, NO_ANSWER));
 
 function nextEvent<Payload>(name: string): Promise<Payload> {
   return new Promise(resolve => {
@@ -29,35 +29,37 @@ async function call(label: string, args: readonly unknown[], run: () => Promise<
   const row = table.insertRow();
   for (const text of [label, JSON.stringify(args).slice(0, 120), '…']) row.insertCell().textContent = text;
   const startTime = performance.now();
-  const answer = run();
-  const value = answer ? await Promise.race([answer, timeout()]) : undefined;
-  const time = answer ? `${Math.round(performance.now() - startTime)} ms ` : '已发送';
-  row.lastElementChild!.textContent = time + (answer ? `${JSON.stringify(value)}`.slice(0, 300) : '');
-  const state = answer ? (value === NO_ANSWER ? 'silent' : 'answered') : 'sent';
+  const pendingAnswer = run();
+  const answer = pendingAnswer ? await Promise.race([pendingAnswer, waitForTimeout()]) : undefined;
+  const timeText = pendingAnswer ? `${Math.round(performance.now() - startTime)} ms ` : '已发送';
+  row.lastElementChild!.textContent =
+    timeText + (pendingAnswer ? `${JSON.stringify(answer)}`.slice(0, 300) : '');
+  const state = pendingAnswer ? (answer === NO_ANSWER ? 'silent' : 'answered') : 'sent';
   row.dataset.state = state;
   return state;
 }
 
 const callMethod = ([method, args, answerName]: CallExample) =>
   call(method, args, () => {
-    const answer = answerName && nextEvent(answerName);
+    const pendingAnswer = answerName && nextEvent(answerName);
     client.invokeMethod(method, ...args);
-    return answer || undefined;
+    return pendingAnswer || undefined;
   });
 
 async function callAll() {
   table.replaceChildren();
-  const folder = nextEvent<{ path: string }>('RetAppDataTempDirectory');
+  const pendingFolder = nextEvent<{ path: string }>('RetAppDataTempDirectory');
   client.invokeMethod('GetAppDataTempDirectory');
-  const { path } = await folder;
+  const { path: folder } = await pendingFolder;
 
   const states: string[] = [];
-  for (const example of answeredCalls(path, client.openContextBridge)) states.push(await callMethod(example));
-  for (const [label, run] of otherCalls(client, path)) states.push(await call(label, [], run));
+  for (const example of answeredCalls(folder, client.openContextBridge))
+    states.push(await callMethod(example));
+  for (const [label, run] of directCalls(client, folder)) states.push(await call(label, [], run));
   for (const example of silentCalls) states.push(await callMethod(example));
-  const silent = states.filter(state => state === 'silent').length;
-  document.querySelector('#summary')!.textContent = `${states.length} 次调用，${silent} 次没有回复`;
-  return { calls: states.length, silent };
+  const silentCount = states.filter(state => state === 'silent').length;
+  document.querySelector('#summary')!.textContent = `${states.length} 次调用，${silentCount} 次没有回复`;
+  return { calls: states.length, silent: silentCount };
 }
 
 for (const example of callsByHand) {

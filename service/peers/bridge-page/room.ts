@@ -8,7 +8,7 @@ const client = JSBridage.apiV2 as EV2Client;
 const table = document.querySelector('table')!;
 const ANSWER_LIMIT_MS = 15_000;
 
-async function answerOf(run: () => unknown): Promise<unknown> {
+async function awaitAnswer(run: () => unknown): Promise<unknown> {
   const timeout = new Promise((_, reject) => setTimeout(reject, ANSWER_LIMIT_MS, new Error('没有回复')));
   try {
     return await Promise.race([run(), timeout]);
@@ -20,7 +20,7 @@ async function answerOf(run: () => unknown): Promise<unknown> {
 async function call({ name, run, expected }: Call): Promise<string | undefined> {
   const row = table.insertRow();
   for (const text of [name, textOf(expected), '…']) row.insertCell().textContent = text.slice(0, 500);
-  const answer = await answerOf(run);
+  const answer = await awaitAnswer(run);
   const difference = differenceOf(expected, answer);
   row.lastElementChild!.textContent = textOf(answer).slice(0, 500);
   row.dataset.state = difference ? 'silent' : 'answered';
@@ -31,7 +31,7 @@ async function call({ name, run, expected }: Call): Promise<string | undefined> 
   );
 }
 
-/** The calls that were answered otherwise than the contract says. */
+/** Makes all calls. Returns how the answers differ from the contract. */
 async function callAll(): Promise<{ calls: number; differences: string[] }> {
   table.replaceChildren();
   const { data } = await client.invokeMethod.getAppDataTempDirectory();

@@ -14,12 +14,26 @@ const attribute = (et: EventType, eid: string, name: string) => ({
   ],
 });
 
-const course = (et: EventType) => [{ fr: attribute(et, 'course', 'name'), to: 'course' }];
+const courseNameField = (et: EventType) => [{ fr: attribute(et, 'course', 'name'), to: 'course' }];
 
 export const courseRules: Rule[] = [
   { ps: [ROUTE], et: 'viewShow', eid: '#banner', act: 'view', ln: 'banner_shown', lnc: '看到横幅' },
-  { ps: [ROUTE], et: 'viewShow', eid: 'course', act: 'vision', ln: 'course_seen', fs: course('viewShow') },
-  { ps: [ROUTE], et: 'viewHide', eid: 'course', act: 'vision', ln: 'course_left', fs: course('viewHide') },
+  {
+    ps: [ROUTE],
+    et: 'viewShow',
+    eid: 'course',
+    act: 'vision',
+    ln: 'course_seen',
+    fs: courseNameField('viewShow'),
+  },
+  {
+    ps: [ROUTE],
+    et: 'viewHide',
+    eid: 'course',
+    act: 'vision',
+    ln: 'course_left',
+    fs: courseNameField('viewHide'),
+  },
   {
     ps: [ROUTE],
     et: 'click',
@@ -27,7 +41,7 @@ export const courseRules: Rule[] = [
     act: 'clk',
     ln: 'course_clicked',
     lnc: '点击课程',
-    fs: course('click'),
+    fs: courseNameField('click'),
     cds: [{ tar: attribute('click', 'course', 'price'), s: { t: 'n', v: 0 }, c: 'gt' }],
   },
   {

@@ -6,7 +6,7 @@
  * acknowledge every hook twice.
  */
 const behaviour = new URLSearchParams(location.search);
-const silent = (behaviour.get('silent') ?? '').split(',');
+const silentHooks = (behaviour.get('silent') ?? '').split(',');
 const questions = [
   [1, 2],
   [3, 4],
@@ -49,7 +49,7 @@ globalThis.receiveSignal = signals => {
 const { hookFinished } = globalThis.EV2Client?.invokeMethod ?? globalThis;
 
 function report(hookName) {
-  if (silent.includes(hookName)) return;
+  if (silentHooks.includes(hookName)) return;
   hookFinished({ hookName });
   if (behaviour.has('twice')) hookFinished({ hookName });
 }

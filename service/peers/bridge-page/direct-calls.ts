@@ -2,12 +2,12 @@ import type { DacetClientApi } from '../../../src/bridge/page/api';
 import { fileCalls } from '../../../src/vocabulary/contracts/first-generation-calls';
 
 /** Calls that are answered by a promise or a callback instead of an event: [what the page shows, the call]. */
-export function otherCalls(
+export function directCalls(
   client: DacetClientApi,
   folder: string,
 ): [label: string, run: () => Promise<unknown>][] {
   const files = client.openContextBridge ? client.FileManager : new client.FileManager();
-  const v3 = (method: Parameters<typeof client.invokeMethodV3>[0], params: object) =>
+  const v3Call = (method: Parameters<typeof client.invokeMethodV3>[0], params: object) =>
     [`V3 ${method}`, () => client.invokeMethodV3(method, params)] as [string, () => Promise<unknown>];
   return [
     ...fileCalls(folder).map(
@@ -17,11 +17,11 @@ export function otherCalls(
           () => Promise<unknown>,
         ],
     ),
-    v3('setLocalData', { key: 'a', value: 1 }),
-    v3('getLocalData', { key: 'a' }),
-    v3('delLocalData', { key: 'a' }),
-    v3('readFile', { filePath: `${folder}/text.json` }),
-    v3('exerciseBookProgramList', {}),
+    v3Call('setLocalData', { key: 'a', value: 1 }),
+    v3Call('getLocalData', { key: 'a' }),
+    v3Call('delLocalData', { key: 'a' }),
+    v3Call('readFile', { filePath: `${folder}/text.json` }),
+    v3Call('exerciseBookProgramList', {}),
     [
       'localData',
       async () => {
