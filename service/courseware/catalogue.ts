@@ -2,10 +2,10 @@
 import { ContainerSignalType } from '../../src/vocabulary';
 
 /** A package's signal numbers begin here; the kind of a signal is added to it. */
-const FIRST_SIGNALS = { pages: 31_000, choice: 31_100, drag: 31_200 } as const;
+const FIRST_SIGNAL_NUMBERS = { pages: 31_000, choice: 31_100, drag: 31_200 } as const;
 
-export type CoursewareName = keyof typeof FIRST_SIGNALS;
-export const coursewareNames = Object.keys(FIRST_SIGNALS) as CoursewareName[];
+export type CoursewareName = keyof typeof FIRST_SIGNAL_NUMBERS;
+export const coursewareNames = Object.keys(FIRST_SIGNAL_NUMBERS) as CoursewareName[];
 
 /**
  * The service's type number of each package. `pages` stays open for the whole lesson; questions come and go, and have
@@ -16,16 +16,16 @@ export const sourceTypes: Record<CoursewareName, number> = { pages: 81, choice: 
 export const aiSourceTypes: Record<CoursewareName, number> = { ...sourceTypes, pages: 85 };
 
 /** The type of a package's questions where each question is a package of its own. */
-export const resourceType = (name: CoursewareName): number => sourceTypes[name] + 20;
+export const packedQuestionType = (name: CoursewareName): number => sourceTypes[name] + 20;
 
 /** The number of the signal with which a teacher starts, changes, feeds or ends this package. */
 export const signalNumber = (name: CoursewareName, kind: keyof typeof ContainerSignalType): number =>
-  FIRST_SIGNALS[name] + ContainerSignalType[kind];
+  FIRST_SIGNAL_NUMBERS[name] + ContainerSignalType[kind];
 
 /** The package's own list of the signals that it answers to, `container-signal.json`. */
 export const signalIndex = (name: CoursewareName) => ({
   signalNo: Object.values(ContainerSignalType).map(type => ({
-    signo: String(FIRST_SIGNALS[name] + type),
+    signo: String(FIRST_SIGNAL_NUMBERS[name] + type),
     type: String(type),
   })),
 });

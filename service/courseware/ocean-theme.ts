@@ -34,7 +34,7 @@ const praise = animation({ size: [540, 360], rate: 20, frames: [0, 80] }, [
     scale: 92,
   }),
 ]);
-const right = rewardPanel(
+const rightFeedback = rewardPanel(
   { headline: '游得真快', mood: 'cheering', look: 'sky', with: MASK, isParty: true },
   94,
 );
@@ -60,8 +60,8 @@ const diver = animation({ size: [224, 174], rate: 15, frames: [0, 60] }, [
 export const oceanTheme: Readonly<Record<number, Files>> = {
   [sourceNameNoMap.THEME_ROOM]: {
     'config.json': JSON.stringify({ feedback: { right: 'right' }, praise: { flower: 'praise' } }),
-    ...inFolder('right', right),
-    ...inFolder('praise', praise),
+    ...toThemeFiles('right', rightFeedback),
+    ...toThemeFiles('praise', praise),
   },
   [sourceNameNoMap.THEME_BEFORE]: {
     'config.json': JSON.stringify({
@@ -79,23 +79,23 @@ export const oceanTheme: Readonly<Record<number, Files>> = {
       commonCurrencyView: { normalCurrencyImg: 'pearl', interactionDialogCurrencyLot: 'pearls' },
     }),
     'pearl.png': PEARL,
-    ...inFolder('pearls', pearls),
+    ...toThemeFiles('pearls', pearls),
   },
   [sourceNameNoMap.THEME_AI_BANXUE]: {
     'config.json': JSON.stringify({ aiErrorNoteIpLot: 'diver', aiMultiInactiveIpLot: 'diver' }),
-    ...inFolder('diver', diver),
+    ...toThemeFiles('diver', diver),
   },
 };
 
 /** An animation as files of a theme, which keeps the animation's pictures in a folder beside it. */
-function inFolder(name: string, film: Film): Files {
+function toThemeFiles(name: string, film: Film): Files {
   const files: Files = {};
   const assets = film.assets.map(asset => {
     const [, type, content] = /^data:image\/(\w+)[^,]*,(.*)$/.exec(String(asset.p)) ?? [];
     if (!type) return asset;
-    const file = `${asset.id}.${type}`;
-    files[`${name}/images/${file}`] = Buffer.from(content!, 'base64');
-    return { ...asset, u: 'images/', p: file, e: 0 };
+    const fileName = `${asset.id}.${type}`;
+    files[`${name}/images/${fileName}`] = Buffer.from(content!, 'base64');
+    return { ...asset, u: 'images/', p: fileName, e: 0 };
   });
   return { [`${name}/index.json`]: JSON.stringify({ ...film, assets }), ...files };
 }

@@ -1,5 +1,5 @@
 /** Questions that travel as packages instead of in the teacher's signals. */
-import { type CoursewareName, coursewareNames, resourceType, signalNumber } from './catalogue';
+import { type CoursewareName, coursewareNames, packedQuestionType, signalNumber } from './catalogue';
 import type { LessonSignal } from './lesson';
 
 export interface PackedQuestion {
@@ -19,11 +19,11 @@ export function packedQuestions(lesson: LessonSignal[]) {
     const name = coursewareOpenedBy(step.signal.sig_no);
     if (!question || !name) return step;
     const tid = data.interactId;
-    questions.push({ tid, at: step.at, sourceType: resourceType(name), question });
+    questions.push({ tid, at: step.at, sourceType: packedQuestionType(name), question });
     return { ...step, signal: { ...step.signal, data: { ...data, tid } } };
   });
   return { signals, questions };
 }
 
-const coursewareOpenedBy = (signal: number): CoursewareName | undefined =>
-  coursewareNames.find(name => signalNumber(name, 'Bootstrap') === signal);
+const coursewareOpenedBy = (openingNumber: number): CoursewareName | undefined =>
+  coursewareNames.find(name => signalNumber(name, 'Bootstrap') === openingNumber);

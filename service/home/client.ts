@@ -83,7 +83,7 @@ export const client = {
   quit: () => dacet?.invokeMethod('ExitStudentInfo'),
 
   /** Asks the client for its version. */
-  version: () =>
+  getVersion: () =>
     new Promise<string>(resolve => {
       dacet?.addEventListener('RetGetAppInfo', ({ appVersion }: { appVersion?: string }) =>
         resolve(appVersion ?? ''),
@@ -91,7 +91,7 @@ export const client = {
       dacet?.invokeMethod('GetAppInfo');
     }),
 
-  downloads: (uid: string) =>
+  listDownloads: (uid: string) =>
     new Promise<DownloadedLesson[]>(resolve => {
       if (!dacet) return resolve([]);
       fileManager ??= createManager('FileManager');

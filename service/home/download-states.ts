@@ -56,7 +56,7 @@ export async function readDownloads(uid: string): Promise<void> {
     downloads.clear();
     followedIds.clear();
   }
-  const otherDownloads = (await client.downloads(uid)).filter(({ id }) => !followedIds.has(id));
+  const otherDownloads = (await client.listDownloads(uid)).filter(({ id }) => !followedIds.has(id));
   for (const { id, status, current, total } of otherDownloads) {
     update(id, { state: STATES[status] ?? 'none', fraction: fractionOf(current, total) });
   }

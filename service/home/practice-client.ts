@@ -5,7 +5,7 @@ import { IOpenCocosResultType, ISourceListType, IViewModel } from '../../src/voc
 import type { PracticePackages, PracticeQuestionPackages } from './practice-session';
 
 const { apiV1: dacet } = JSBridage;
-const GAME = 'COCOS';
+const GAME_ALIAS = 'COCOS';
 /** A game that hasn't opened a question by then is closed. */
 const OPENING_LIMIT_MS = 20_000;
 
@@ -50,11 +50,11 @@ export const exerciseBook = {
 
   /** Shows a question in the game; what is in `place` reaches the game with it. */
   async open(place: { tid: number; title: string; questionNumber: number; total: number }): Promise<boolean> {
-    const opening = call('exerciseBookOpenCocos', { data: { ...place, viewModule: IViewModel.QUESTION } });
-    const answer = (await Promise.race([opening, sleep(OPENING_LIMIT_MS)])) as OpenAnswer;
+    const whenOpened = call('exerciseBookOpenCocos', { data: { ...place, viewModule: IViewModel.QUESTION } });
+    const answer = (await Promise.race([whenOpened, sleep(OPENING_LIMIT_MS)])) as OpenAnswer;
     if (answer?.data?.result === IOpenCocosResultType.SUCCESS) {
       // Otherwise the keyboard would still operate the page below the game.
-      void dacet?.BeforeClassBvManager.setBVFocus(GAME);
+      void dacet?.BeforeClassBvManager.setBVFocus(GAME_ALIAS);
       return true;
     }
     await this.closeGame();
@@ -68,17 +68,19 @@ export const exerciseBook = {
   },
 
   async closeGame(): Promise<void> {
-    const views = dacet?.BeforeClassBvManager;
-    const viewInfos = (await views?._event.invokeTo('main', 'GET_ALL_BV_INFO')) as ViewInfo[] | undefined;
-    const game = viewInfos?.find(({ alias }) => alias === GAME);
-    if (game) await views?.closeBVByID(game.id);
+    const viewManager = dacet?.BeforeClassBvManager;
+    const viewInfos = (await viewManager?._event.invokeTo('main', 'GET_ALL_BV_INFO')) as
+      | ViewInfo[]
+      | undefined;
+    const game = viewInfos?.find(({ alias }) => alias === GAME_ALIAS);
+    if (game) await viewManager?.closeBVByID(game.id);
   },
 
   /** Calls `listener` when the game's page has died. */
   onGameLost(listener: () => void) {
     dacet?.BeforeClassBvManager.afterTopBVClose((closedViews: unknown) => {
       const [view] = Array.isArray(closedViews) ? closedViews : [];
-      if (view?.alias === GAME) listener();
+      if (view?.alias === GAME_ALIAS) listener();
     });
   },
 

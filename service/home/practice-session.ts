@@ -15,7 +15,7 @@ export interface PracticePackages {
   programs: ListedPackage[];
   questions: PracticeQuestionPackages[];
   /** The numbers (`tid`) of the questions that the student has answered. */
-  answered: number[];
+  answeredTids: number[];
 }
 
 interface Session {
@@ -92,14 +92,14 @@ async function runExclusively(session: Session, work: () => Promise<void>): Prom
 }
 
 const unansweredQuestions = ({ packages }: Session): PracticeQuestionPackages[] =>
-  packages!.questions.filter(({ tid }) => !packages!.answered.includes(tid));
+  packages!.questions.filter(({ tid }) => !packages!.answeredTids.includes(tid));
 
 function openNext(session: Session): Promise<boolean> {
   const { questions } = session.packages!;
-  const next = unansweredQuestions(session)[0] ?? questions[0]!;
-  const questionNumber = questions.indexOf(next) + 1;
+  const nextQuestion = unansweredQuestions(session)[0] ?? questions[0]!;
+  const questionNumber = questions.indexOf(nextQuestion) + 1;
   return exerciseBook.open({
-    tid: next.tid,
+    tid: nextQuestion.tid,
     title: session.practice.title,
     questionNumber,
     total: questions.length,
@@ -110,7 +110,7 @@ function openNext(session: Session): Promise<boolean> {
 function takeAnswer(session: Session, { tid, value }: { tid: number; value: number }): { isLast: boolean } {
   const answer: PracticeAnswer = { practiceId: session.practice.id, tid, value };
   void request('practice/answer', answer).catch(console.error).then(session.loadList);
-  session.packages!.answered.push(tid);
+  session.packages!.answeredTids.push(tid);
   const isLast = unansweredQuestions(session).length === 0;
   if (!isLast) void continuePractice(session);
   return { isLast };

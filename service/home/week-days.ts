@@ -1,6 +1,6 @@
 import type { Lesson } from '../week';
 
-const DAY_MS = 24 * 60 * 60_000;
+const HOUR_MS = 60 * 60_000;
 
 export interface WeekDay {
   midnight: number;
@@ -23,12 +23,12 @@ const MAX_PAST_DAYS = 3;
  */
 export function daysAround(now: number, lessons: readonly Lesson[]): WeekDay[] {
   const today = midnightOf(now);
-  const sinceMonday = (new Date(today).getDay() + 6) % 7;
-  const pastDays = Math.min(sinceMonday, MAX_PAST_DAYS);
+  const daysSinceMonday = (new Date(today).getDay() + 6) % 7;
+  const pastDayCount = Math.min(daysSinceMonday, MAX_PAST_DAYS);
   return Array.from({ length: 7 }, (_, index) => {
-    const midnight = new Date(today).setDate(new Date(today).getDate() - pastDays + index);
+    const midnight = new Date(today).setDate(new Date(today).getDate() - pastDayCount + index);
     const date = new Date(midnight);
-    const isNextWeek = index - pastDays + sinceMonday >= 7;
+    const isNextWeek = index - pastDayCount + daysSinceMonday >= 7;
     return {
       midnight,
       name: `${isNextWeek ? '下' : ''}周${'日一二三四五六'[date.getDay()]}`,
@@ -43,7 +43,7 @@ export function daysAround(now: number, lessons: readonly Lesson[]): WeekDay[] {
 export function stateOf(lesson: Lesson, now: number): LessonState {
   if (now > lesson.end) return 'over';
   if (now >= lesson.start - 10 * 60_000) return 'open';
-  return lesson.start - now < DAY_MS / 24 ? 'soon' : 'later';
+  return lesson.start - now < HOUR_MS ? 'soon' : 'later';
 }
 
 export const formatTime = (time: number) => new Date(time).toTimeString().slice(0, 5);

@@ -14,9 +14,9 @@ import { classServer } from './class';
 /** What the service tells the desk. */
 export interface DeskEvents {
   /** A student wants to watch. */
-  offer: { student: string; sdp: string };
+  offer: { studentId: string; sdp: string };
   /** A student has stopped watching. */
-  leave: { student: string };
+  leave: { studentId: string };
   /** Another page is on air in this class now. */
   replaced: object;
 }
@@ -35,17 +35,17 @@ class Desk {
   }
 
   /** Resolves to nothing if the page doesn't answer. */
-  requestAnswer(student: string, sdp: string): Promise<string | undefined> {
+  requestAnswer(studentId: string, sdp: string): Promise<string | undefined> {
     return new Promise(resolve => {
-      this.pendingOffers.set(student, resolve);
+      this.pendingOffers.set(studentId, resolve);
       setTimeout(resolve, ANSWER_LIMIT_MS);
-      this.send('offer', { student, sdp });
+      this.send('offer', { studentId, sdp });
     });
   }
 
-  takeAnswer({ student, sdp }: DeskEvents['offer']): void {
-    this.pendingOffers.get(student)?.(sdp);
-    this.pendingOffers.delete(student);
+  takeAnswer({ studentId, sdp }: DeskEvents['offer']): void {
+    this.pendingOffers.get(studentId)?.(sdp);
+    this.pendingOffers.delete(studentId);
   }
 }
 
@@ -80,14 +80,14 @@ function closeDesk(liveRoomId: string, desk: Desk | undefined): void {
 
 async function watch(liveRoomId: string, { headers, body }: ServiceRequest): Promise<ServiceAnswer> {
   if (headers.authorization !== `Bearer ${token}`) return { status: 401 };
-  const student = randomUUID();
+  const studentId = randomUUID();
   const desk = desks.get(liveRoomId);
-  const answer = await desk?.requestAnswer(student, body.toString());
+  const answer = await desk?.requestAnswer(studentId, body.toString());
   if (!answer) {
-    desk?.send('leave', { student });
+    desk?.send('leave', { studentId });
     return { status: 404, body: 'nobody is on air' };
   }
-  const location = `/live/${liveRoomId}/${student}`;
+  const location = `/live/${liveRoomId}/${studentId}`;
   return { status: 201, headers: { 'content-type': 'application/sdp', location }, body: answer };
 }
 
@@ -108,7 +108,7 @@ export const peer: Peer = {
       method: 'DELETE',
       path: /^\/live\/(\d+)\/([\w-]+)$/,
       answer(_request, match) {
-        desks.get(match![1]!)?.send('leave', { student: match![2]! });
+        desks.get(match![1]!)?.send('leave', { studentId: match![2]! });
         return { status: 204 };
       },
     },

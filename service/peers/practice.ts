@@ -58,7 +58,7 @@ async function publishPackages(uid: string, { origin }: ServiceRequest, practice
         };
       }),
     ),
-    answered: [...answersOf(uid, practiceId).keys()],
+    answeredTids: [...answersOf(uid, practiceId).keys()],
   };
 }
 

@@ -8,7 +8,7 @@ import {
 import type { RoomClient } from './hosts';
 
 /** The client's number for its page with the overlays. */
-const OVERLAY_PAGE = 9993;
+const OVERLAY_PAGE_TYPE = 9993;
 const MAIN_VIEW = 'AI_COMMON_UI';
 const CATALOGUE_VIEW = 'AI_COMMON_UI_MENU';
 const NO_SIZE = { x: 0, y: 0, width: 0, height: 0 };
@@ -27,16 +27,16 @@ interface RoomActions {
 }
 
 export function useAiOverlays(client: RoomClient | undefined, actions: RoomActions) {
-  let mainView: Promise<View> | undefined;
+  let whenMainViewOpen: Promise<View> | undefined;
 
-  async function open(name: string, page = ''): Promise<View> {
+  async function open(name: string, route = ''): Promise<View> {
     const { invokeMethod, bvManager } = client!;
     const resources = (await invokeMethod.executeMethod('getLocalFEResource')) as {
       sourceType: number;
       path: string;
     }[];
-    const { path } = resources.find(({ sourceType }) => sourceType === OVERLAY_PAGE)!;
-    const url = `${path}/common-ui.html${page}`;
+    const { path } = resources.find(({ sourceType }) => sourceType === OVERLAY_PAGE_TYPE)!;
+    const url = `${path}/common-ui.html${route}`;
     const { data } = await bvManager.createBrowserView({ name, url, bounding: NO_SIZE, type: 'UIBV' });
     const view = { name, id: data!.id! };
     sendTo(view, { type: 'detect' });
@@ -51,16 +51,16 @@ export function useAiOverlays(client: RoomClient | undefined, actions: RoomActio
   /** The view that stays. If it was lost, a new one is opened. */
   async function getMainView(): Promise<View> {
     const { data } = await client!.bvManager.getBrowserViewInfo({ name: MAIN_VIEW });
-    if (!data) mainView = open(MAIN_VIEW);
-    return mainView!;
+    if (!data) whenMainViewOpen = open(MAIN_VIEW);
+    return whenMainViewOpen!;
   }
 
-  const answerEvent = (event: string, act: (data: never) => unknown) =>
-    client!.invokeEmitOn.on(event, data => data.__callback__?.(act(data as never)));
+  const answerEvent = (event: string, handle: (data: never) => unknown) =>
+    client!.invokeEmitOn.on(event, data => data.__callback__?.(handle(data as never)));
 
   onMounted(() => {
     if (!client) return;
-    mainView = open(MAIN_VIEW);
+    whenMainViewOpen = open(MAIN_VIEW);
     answerEvent(COMMON_UI_ON_ROOM.COMMON_UI_CLOSE, ({ name }: { name: string }) => {
       actions.onClosed(name);
       return true;
@@ -78,7 +78,7 @@ export function useAiOverlays(client: RoomClient | undefined, actions: RoomActio
 
   return {
     async show(message: AiUIInjectMessage): Promise<void> {
-      if (mainView) sendTo(await getMainView(), message);
+      if (whenMainViewOpen) sendTo(await getMainView(), message);
     },
     async showMenu(params: object): Promise<void> {
       if (!client) return;

@@ -4,7 +4,7 @@ import type { ContainerPeriodInfo } from '../../src/vocabulary/contracts/second-
 import type { RoomClient } from './hosts';
 
 const { Bootstrap, Update, Close } = ContainerSignalType;
-const COURSEWARE = /^(courseContainer|CODE_\d+)$/;
+const COURSEWARE_NAME = /^(courseContainer|CODE_\d+)$/;
 
 /** True while the room asks a question, which the student has to answer first. */
 export const isRoomAsking = ref(false);
@@ -20,23 +20,28 @@ export function useCoursePlace(
   findBoard: () => HTMLElement | undefined,
   { isLive = false } = {},
 ): void {
-  const openViews = new Set<string>();
+  const openViewNames = new Set<string>();
 
   const placeView = (name: string) => {
     const board = findBoard();
     if (!board) return;
     const { left, top, right, bottom } = board.getBoundingClientRect();
     // Inside the board's wooden frame, and a little over it: else some zooms leave a line of the board between them.
-    const frame = board.clientLeft - 1;
-    const [x, y] = [Math.round(left + frame), Math.round(top + frame)];
-    const bounding = { x, y, width: Math.round(right - frame) - x, height: Math.round(bottom - frame) - y };
+    const frameWidth = board.clientLeft - 1;
+    const [x, y] = [Math.round(left + frameWidth), Math.round(top + frameWidth)];
+    const bounding = {
+      x,
+      y,
+      width: Math.round(right - frameWidth) - x,
+      height: Math.round(bottom - frameWidth) - y,
+    };
     void client?.bvManager.updateBrowserView({ name, bounding });
   };
 
   const onContainerChange = ({ name, wantAction, status }: ContainerPeriodInfo) => {
-    if (wantAction === Close) openViews.delete(name);
+    if (wantAction === Close) openViewNames.delete(name);
     if (wantAction !== Bootstrap && wantAction !== Update) return;
-    openViews.add(name);
+    openViewNames.add(name);
     placeView(name);
     // The courseware that the teacher shows last must lie on top, even if a reset has brought the room's view there.
     if (status === ContainerPeriod.beforeSignal) void client?.bvManager.setTopBrowserView(name);
@@ -44,13 +49,13 @@ export function useCoursePlace(
     if (isRoomAsking.value) void client?.bvManager.setTopBrowserView('room');
   };
 
-  const placeAll = () => openViews.forEach(placeView);
+  const placeAll = () => openViewNames.forEach(placeView);
   const resizeObserver = new ResizeObserver(placeAll);
 
   /** Finds courseware that is open already. A live class goes on while its page reloads and misses what opens. */
   async function findOpenViews({ bvManager }: RoomClient): Promise<void> {
     const { data: names } = (await bvManager.getBrowserViews()) as { data?: Map<number, string> };
-    for (const name of names?.values() ?? []) if (COURSEWARE.test(name)) openViews.add(name);
+    for (const name of names?.values() ?? []) if (COURSEWARE_NAME.test(name)) openViewNames.add(name);
     placeAll();
     // The page before the reload may have been asking, with the room in front of the courseware.
     if (!isRoomAsking.value) void bvManager.setBottomBrowserView('room');

@@ -19,7 +19,7 @@ const { ING, FAIL } = ISignalResourceInterceptStatus;
 /** True if the lost view is an overlay, and thus not courseware. */
 const isOverlay = (view: unknown) => /_\d+$|COMMON_UI/.test(String(Object(view).name));
 /** The quality log's number for "the student has entered the room". */
-const ENTER_ROOM = 102;
+const ENTER_ROOM_ACTION = 102;
 
 /**
  * Has the client run the services of the class until the student leaves. `prepare` is called when the services are
@@ -54,7 +54,7 @@ export function useLecture(
       liveRoomID: liveRoomId,
       pathInfo: `/${courseId}/${lessonId}`,
     });
-    markQuality('connect', { action: ENTER_ROOM });
+    markQuality('connect', { action: ENTER_ROOM_ACTION });
   }
 
   /** Adds an entry to the service's log of how well students are connected. */

@@ -32,13 +32,13 @@ const CHAPTERS: [name: string, endTime: number, entries: Entry[]][] = [
   ],
 ];
 
-/** What the student has seen, up to `furthest`, is unlocked. */
-export function lessonCatalogue({ questions }: Recording, furthest: number) {
-  const item = ([name, dotType, startTime]: Entry): MenuItem => ({
+/** What the student has seen, up to `furthestSeconds`, is unlocked. */
+export function createCatalogue({ questions }: Recording, furthestSeconds: number) {
+  const toMenuItem = ([name, dotType, startTime]: Entry): MenuItem => ({
     name,
     dotType,
     startTime,
-    isUnLocked: startTime <= furthest ? INTERACT_LOCK.UNLOCK : INTERACT_LOCK.LOCK,
+    isUnLocked: startTime <= furthestSeconds ? INTERACT_LOCK.UNLOCK : INTERACT_LOCK.LOCK,
     interactId: questions.find(({ at }) => at === startTime)?.interactId,
     anchorType: questions.some(({ at }) => at === startTime) ? ANCHOR_TYPE.TROPHY : ANCHOR_TYPE.VIDEO,
   });
@@ -46,6 +46,6 @@ export function lessonCatalogue({ questions }: Recording, furthest: number) {
     type: MENU_TYPE.PARENT,
     name,
     endTime,
-    subDir: entries.map(item),
+    subDir: entries.map(toMenuItem),
   }));
 }

@@ -19,7 +19,7 @@ export function useLiveClass(
   teacher: Pick<ReturnType<typeof useLiveTeacher>, 'setOnAir'>,
   showNotice: ShowNotice,
 ) {
-  const me = facts.classmates[0]!.uid;
+  const myUid = facts.classmates[0]!.uid;
   const lines = reactive<ChatLine[]>([]);
   const stars = reactive<Record<string, number>>(
     Object.fromEntries(facts.classmates.map(({ uid, stars }) => [uid, stars])),
@@ -31,7 +31,7 @@ export function useLiveClass(
     // A student who enters late gets the earlier messages with the lesson's facts, and may get them again as signals.
     if (knownIds.has(id)) return;
     knownIds.add(id);
-    const from = uid === me ? 'me' : uid ? 'classmate' : 'teacher';
+    const from = uid === myUid ? 'me' : uid ? 'classmate' : 'teacher';
     lines.push({ id: lines.length, name, text, from });
   };
   for (const message of facts.chat) addChatLine(message);
@@ -52,9 +52,10 @@ export function useLiveClass(
       changeRoom(client, () => client.invokeMethod.PCStageSwitch(PC_STAGE_ENUM.AFTER_CLASS, { url })),
   };
   useLecture(facts, client, overlays.beforeDestroy, showNotice, ({ signalManager }) => {
-    for (const [number, handle] of Object.entries(signalHandlers)) {
-      signalManager.signRegister(Number(number), ({ data, msg_id: id, time_produce: at }: ClassSignal) =>
-        handle({ ...data, id, at } as never),
+    for (const [signalNumber, handle] of Object.entries(signalHandlers)) {
+      signalManager.signRegister(
+        Number(signalNumber),
+        ({ data, msg_id: id, time_produce: at }: ClassSignal) => handle({ ...data, id, at } as never),
       );
     }
   });
@@ -71,10 +72,10 @@ export function useLiveClass(
   }
   const say = (text: string) => sendToClass({ text });
   const raiseHand = async () => {
-    const on = !isHandUp.value;
-    isHandUp.value = on;
+    const isRaised = !isHandUp.value;
+    isHandUp.value = isRaised;
     // The teacher sees only what the service has taken, so the student must not wait with a raised hand.
-    if (!(await sendToClass({ hand: on })) && isHandUp.value === on) isHandUp.value = !on;
+    if (!(await sendToClass({ hand: isRaised })) && isHandUp.value === isRaised) isHandUp.value = !isRaised;
   };
 
   return { lines, stars, isHandUp, say, raiseHand };

@@ -29,7 +29,7 @@ const ONE_AT_A_TIME: Partial<Record<OverlaySignal['open'], CommonUIType>> = {
   cameraUpload: 'CameraUpload',
   aiTipsShow: 'AiTips',
 };
-const OWN_GROUP = 2;
+const OWN_GROUP_ID = 2;
 const USES_THEMES = 1;
 
 /** A question from another page of the window; an answer goes back to it alone. */
@@ -47,29 +47,29 @@ export function useLiveOverlays(
   const { CommonData, invokeEmitOn, bvManager, clientUI } = client;
   CommonData.setSwitchConfig(SWITCHES);
   CommonData.setInit({ switchConfig: SWITCHES });
-  CommonData.setGroupId(OWN_GROUP);
+  CommonData.setGroupId(OWN_GROUP_ID);
   CommonData.setScoreStatus(ON);
   CommonData.setPreloadingData({ skinsDownloadType: theme ? USES_THEMES : 0 });
   const { overlays, beforeDestroy, themes } = startRoomLayer();
   const { skinInClass, skinDownload, skinInClassCurrency, aiBanXue } = sourceType;
-  const themesLoaded = themes.getConfigJSON({
+  const whenThemesLoaded = themes.getConfigJSON({
     useSwitchControl: true,
     sourceTypes: [skinInClass, skinDownload, skinInClassCurrency, aiBanXue],
     primaryKey: liveRoomId,
   });
   const student = classmates[0]!;
 
-  async function open({ open, record }: OverlaySignal): Promise<void> {
-    await themesLoaded;
+  async function open({ open: overlayName, record }: OverlaySignal): Promise<void> {
+    await whenThemesLoaded;
     for (const view of overlays.commonUIHub.singleTransientInstance)
-      if (view.type === ONE_AT_A_TIME[open] && !view.isDestoryed) void view.destroy();
+      if (view.type === ONE_AT_A_TIME[overlayName] && !view.isDestoryed) void view.destroy();
     const params = { studentName: student.name, ...record };
-    if (open === 'cameraUpload') {
+    if (overlayName === 'cameraUpload') {
       await overlays.cameraUpload(params, photo => {
         if ((photo as { status: number }).status === 0) overlays.toast('照片已经交给老师');
       });
-    } else if (open === 'screenShotAnimation') await overlays.screenShotAnimation(await drawPicture());
-    else await overlays[open](params as never);
+    } else if (overlayName === 'screenShotAnimation') await overlays.screenShotAnimation(await drawPicture());
+    else await overlays[overlayName](params as never);
   }
 
   /** Draws a board with the lesson's title: the picture that the student can keep. */
@@ -88,12 +88,14 @@ export function useLiveOverlays(
   /** Reloads all courseware: every view that is neither the room nor an overlay. */
   async function reloadCourseware(): Promise<void> {
     const { data } = (await bvManager.getBrowserViews()) as { data?: Map<number, string> };
-    const courseware = [...(data?.values() ?? [])].filter(name => !/^(room|helpCenter|COMMON_UI)/.test(name));
-    for (const name of courseware) void bvManager.executeJavaScript({ name, code: 'location.reload()' });
+    const coursewareNames = [...(data?.values() ?? [])].filter(
+      name => !/^(room|helpCenter|COMMON_UI)/.test(name),
+    );
+    for (const name of coursewareNames) void bvManager.executeJavaScript({ name, code: 'location.reload()' });
     overlays.toast('课件已经刷新');
   }
 
-  async function upload({ imgBaseString }: OverlayRequest): Promise<unknown> {
+  async function uploadPhoto({ imgBaseString }: OverlayRequest): Promise<unknown> {
     try {
       return { errNo: 0, data: await request('room/photo', { lessonId, picture: imgBaseString }) };
     } catch (error) {
@@ -106,7 +108,7 @@ export function useLiveOverlays(
     [HybridActionName.toast]: message => clientUI.toast(message as { msg: string }),
     [HybridActionName.dialog]: options => clientUI.dialog(options as PageDialogOptions),
     [HybridActionName.CameraOccupy]: () => ({}),
-    [HybridActionName.uploadPhotoToCDN]: upload,
+    [HybridActionName.uploadPhotoToCDN]: uploadPhoto,
     [HybridActionName.getBaseMixInfo]: () => ({ uid: student.uid, courseId, lessonId }),
     [HybridActionName.setMiniSizeBrowserView]: view => bvManager.setMiniSizeBrowserView(view as never),
     [HybridActionName.setDefaultSizeBrowserView]: view => bvManager.setDefaultSizeBrowserView(view as never),
@@ -116,9 +118,9 @@ export function useLiveOverlays(
   onMounted(() => {
     overlays.createCommonUiBv();
     for (const [name, answer] of Object.entries(answers)) {
-      invokeEmitOn.on(name, async (request: OverlayRequest = {}) => {
-        const result = await answer(request);
-        request.__callback__?.(result);
+      invokeEmitOn.on(name, async (overlayRequest: OverlayRequest = {}) => {
+        const result = await answer(overlayRequest);
+        overlayRequest.__callback__?.(result);
       });
     }
   });
@@ -139,6 +141,6 @@ export function useLiveOverlays(
     await open(await request<OverlaySignal>(`room/result?${query}`));
   }
 
-  const askForHelp = () => themesLoaded.then(() => overlays.helpCenter());
+  const askForHelp = () => whenThemesLoaded.then(() => overlays.helpCenter());
   return { open, showResult, askForHelp, beforeDestroy };
 }

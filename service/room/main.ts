@@ -10,7 +10,7 @@ import OlderClass from './OlderClass.vue';
 import RoomPage from './RoomPage.vue';
 
 type ChooseClass = (facts: RoomFacts) => typeof LiveClass | typeof AiClass | typeof OlderClass;
-const room = (choose: ChooseClass) => () =>
+const createRoomPage = (choose: ChooseClass) => () =>
   h(RoomPage, null, {
     default: (slotProps: { facts: RoomFacts; showNotice: ShowNotice }) =>
       h(choose(slotProps.facts), slotProps),
@@ -19,8 +19,8 @@ const room = (choose: ChooseClass) => () =>
 /** The pages, by the last part of the address. */
 const PAGES: Record<string, () => ReturnType<typeof h>> = {
   enter: () => h(EntrancePage),
-  room: room(({ recording }) => (recording ? AiClass : LiveClass)),
-  older: room(() => OlderClass),
+  room: createRoomPage(({ recording }) => (recording ? AiClass : LiveClass)),
+  older: createRoomPage(() => OlderClass),
 };
 
 ignoreStrayClicks();

@@ -18,7 +18,7 @@ export const classApi = ((request: CallbackRequest | AwaitedRequest) =>
     ? post(request.url, request.params).then(data => ({ data }))
     : post(request.url, request.data).then(request.success, request.error)) as ClassApi;
 
-export function nameClassPage({ lessonId, courseId, liveRoomId, classmates: [me] }: RoomFacts): void {
+export function initClassPage({ lessonId, courseId, liveRoomId, classmates: [me] }: RoomFacts): void {
   Object.assign(classPage, {
     lessonId,
     courseId,

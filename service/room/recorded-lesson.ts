@@ -11,14 +11,14 @@ const TICK_MS = 250;
 export function useRecordedLesson(storageKey: string, recording: Recording, client: RoomClient | undefined) {
   const furthestKey = `${storageKey}-furthest`;
   const readSeconds = (key: string) => Number(localStorage.getItem(key)) || 0;
-  const time = ref(readSeconds(storageKey));
+  const currentSeconds = ref(readSeconds(storageKey));
   /** How far the student has ever come, in seconds: jumps are allowed up to there. */
-  const furthest = ref(Math.max(time.value, readSeconds(furthestKey)));
+  const furthestSeconds = ref(Math.max(currentSeconds.value, readSeconds(furthestKey)));
   const isPaused = ref(false);
-  const openQuestion = ref<RecordedQuestion>();
+  const currentQuestion = ref<RecordedQuestion>();
   /** Seconds for which the open question has waited for its answer. */
   const waitedSeconds = ref(0);
-  const isOver = computed(() => time.value >= recording.seconds);
+  const isOver = computed(() => currentSeconds.value >= recording.seconds);
 
   let lastAction: Promise<unknown> = Promise.resolve();
   /**
@@ -29,37 +29,39 @@ export function useRecordedLesson(storageKey: string, recording: Recording, clie
     lastAction = lastAction.then(() => client?.aiSignalPlayer.playAction({ action, data: { interactId } }));
   }
 
-  function open(question: RecordedQuestion): void {
-    openQuestion.value = question;
+  function openQuestion(question: RecordedQuestion): void {
+    currentQuestion.value = question;
     waitedSeconds.value = 0;
     play('send', question);
   }
 
   function closeQuestion(): void {
-    if (!openQuestion.value) return;
-    play('close', openQuestion.value);
-    openQuestion.value = undefined;
+    if (!currentQuestion.value) return;
+    play('close', currentQuestion.value);
+    currentQuestion.value = undefined;
   }
 
   function tick(): void {
     const seconds = TICK_MS / 1000;
-    if (openQuestion.value) {
+    if (currentQuestion.value) {
       waitedSeconds.value += seconds;
-      if (waitedSeconds.value >= openQuestion.value.seconds) closeQuestion();
+      if (waitedSeconds.value >= currentQuestion.value.seconds) closeQuestion();
     } else if (!isPaused.value && !isOver.value) {
-      const earlierTime = time.value;
-      time.value += seconds;
-      furthest.value = Math.max(furthest.value, time.value);
-      localStorage.setItem(storageKey, String(earlierTime));
-      localStorage.setItem(furthestKey, String(furthest.value));
-      const nextQuestion = recording.questions.find(({ at }) => at > earlierTime && at <= time.value);
-      if (nextQuestion) open(nextQuestion);
+      const earlierSeconds = currentSeconds.value;
+      currentSeconds.value += seconds;
+      furthestSeconds.value = Math.max(furthestSeconds.value, currentSeconds.value);
+      localStorage.setItem(storageKey, String(earlierSeconds));
+      localStorage.setItem(furthestKey, String(furthestSeconds.value));
+      const nextQuestion = recording.questions.find(
+        ({ at }) => at > earlierSeconds && at <= currentSeconds.value,
+      );
+      if (nextQuestion) openQuestion(nextQuestion);
     }
   }
 
   function jump(seconds: number): void {
     closeQuestion();
-    time.value = seconds;
+    currentSeconds.value = seconds;
   }
 
   let timer: ReturnType<typeof setInterval>;
@@ -68,5 +70,5 @@ export function useRecordedLesson(storageKey: string, recording: Recording, clie
   });
   onUnmounted(() => clearInterval(timer));
 
-  return { time, furthest, isPaused, isOver, openQuestion, closeQuestion, jump };
+  return { currentSeconds, furthestSeconds, isPaused, isOver, currentQuestion, closeQuestion, jump };
 }

@@ -1,6 +1,5 @@
 import { onMounted, onUnmounted, ref } from 'vue';
 
-/** Letters a second. */
 const LETTERS_PER_SECOND = 6;
 const PAUSE_MS = 2200;
 /** A warm voice's notes (Hz): each letter sounds like one of them. */
@@ -9,7 +8,7 @@ const NOTES = [262, 294, 330, 349, 392];
 /** Speaks one sentence after the other, with a short soft tone for each letter instead of words. */
 export function useVoice(sentences: () => string[]) {
   const sentence = ref('');
-  const mouth = ref(0);
+  const mouthOpening = ref(0);
   const isMuted = ref(false);
   const context = new AudioContext();
   const volume = new GainNode(context, { gain: 0.5 });
@@ -22,21 +21,21 @@ export function useVoice(sentences: () => string[]) {
       type: 'triangle',
       frequency: NOTES[letter.charCodeAt(0) % NOTES.length],
     });
-    const shape = new GainNode(context, { gain: 0 });
-    shape.gain.linearRampToValueAtTime(0.16, now + 0.02);
-    shape.gain.exponentialRampToValueAtTime(0.001, now + 0.14);
-    tone.connect(shape).connect(volume);
+    const envelope = new GainNode(context, { gain: 0 });
+    envelope.gain.linearRampToValueAtTime(0.16, now + 0.02);
+    envelope.gain.exponentialRampToValueAtTime(0.001, now + 0.14);
+    tone.connect(envelope).connect(volume);
     tone.start(now);
     tone.stop(now + 0.16);
   }
 
   function speak(sentenceIndex: number, letterIndex: number): void {
-    const all = sentences();
-    const text = all[sentenceIndex % all.length] ?? '';
+    const allSentences = sentences();
+    const text = allSentences[sentenceIndex % allSentences.length] ?? '';
     sentence.value = text;
     const isOver = letterIndex >= text.length;
     const isHeard = /\p{L}|\p{N}/u.test(text[letterIndex] ?? '');
-    mouth.value = isHeard ? 0.35 + (text.charCodeAt(letterIndex) % 7) / 10 : 0;
+    mouthOpening.value = isHeard ? 0.35 + (text.charCodeAt(letterIndex) % 7) / 10 : 0;
     if (isHeard) playTone(text[letterIndex]!);
     timer = setTimeout(
       () => (isOver ? speak(sentenceIndex + 1, 0) : speak(sentenceIndex, letterIndex + 1)),
@@ -54,5 +53,5 @@ export function useVoice(sentences: () => string[]) {
     clearTimeout(timer);
     void context.close();
   });
-  return { sentence, mouth, isMuted, mute };
+  return { sentence, mouthOpening, isMuted, mute };
 }

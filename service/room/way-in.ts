@@ -21,17 +21,17 @@ export async function prepareLesson(onProgress: (progress: Progress) => void): P
   onProgress({ percent: 90, sentence: '马上就好…' });
 }
 
-const name = 'room';
+const VIEW_NAME = 'room';
 
 /** Opens the classroom, as a view over the page that the client has opened. */
 export async function openClassroom({ isCoursewareLate = false } = {}): Promise<void> {
   const { href: url } = new URL(`room${location.search}${isCoursewareLate ? '&late=1' : ''}`, location.href);
   if (!roomClient) return location.replace(url);
   const { invokeMethod, bvManager } = roomClient;
-  if ((await bvManager.getBrowserViewInfo({ name })).data) return;
+  if ((await bvManager.getBrowserViewInfo({ name: VIEW_NAME })).data) return;
   const { data: [width, height] = [innerWidth, innerHeight] } = await invokeMethod.getContentSize();
   const bounding = { x: 0, y: 0, width, height };
-  const { errNo } = await bvManager.createBrowserView({ name, url, type: 'ROOM', bounding });
+  const { errNo } = await bvManager.createBrowserView({ name: VIEW_NAME, url, type: 'ROOM', bounding });
   if (errNo !== 0) throw new Error('教室没能打开');
 }
 

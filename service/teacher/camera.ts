@@ -8,7 +8,7 @@ const PICTURE_SIZE = { width: 640, height: 480 };
 /** How long a student has to connect. */
 const CONNECT_LIMIT_MS = 30_000;
 
-const FAULTS: Record<string, string> = {
+const FAULT_MESSAGES: Record<string, string> = {
   NotAllowedError: '浏览器不允许使用摄像头和麦克风。请点地址栏左边的图标，允许以后再打开。',
   NotFoundError: '这台电脑没有摄像头，也没有麦克风。',
   NotReadableError: '摄像头正被别的程序使用。关掉那个程序以后，再打开一次。',
@@ -21,13 +21,13 @@ async function openDevices(): Promise<MediaStream> {
     return await mediaDevices.getUserMedia({ video: PICTURE_SIZE, audio: true });
   } catch (error) {
     if ((error as Error).name === 'NotAllowedError') throw error;
-    const camera = () => mediaDevices.getUserMedia({ video: PICTURE_SIZE });
-    return mediaDevices.getUserMedia({ audio: true }).catch(camera);
+    const openCamera = () => mediaDevices.getUserMedia({ video: PICTURE_SIZE });
+    return mediaDevices.getUserMedia({ audio: true }).catch(openCamera);
   }
 }
 
-/** `room` returns the teacher's class. `onChange` is called when picture or sound is turned on or off. */
-export function useCamera(room: () => number | undefined, onChange: (onAir: OnAir) => void) {
+/** `getRoomId` returns the id of the teacher's class. `onChange` is called when picture or sound is turned on or off. */
+export function useCamera(getRoomId: () => number | undefined, onChange: (onAir: OnAir) => void) {
   const stream = shallowRef<MediaStream>();
   const onAir = reactive<OnAir>({ picture: false, sound: false });
   const fault = ref('');
@@ -53,7 +53,7 @@ export function useCamera(room: () => number | undefined, onChange: (onAir: OnAi
       stream.value = openedStream;
     } catch (error) {
       const { name, message } = error as Error;
-      fault.value = FAULTS[name] ?? `摄像头没有打开：${message}`;
+      fault.value = FAULT_MESSAGES[name] ?? `摄像头没有打开：${message}`;
     } finally {
       isOpening = false;
     }
@@ -75,46 +75,50 @@ export function useCamera(room: () => number | undefined, onChange: (onAir: OnAi
   }
 
   function countWatchers(): void {
-    const peers = [...connections.values()];
-    watcherCount.value = peers.filter(({ connectionState }) => connectionState === 'connected').length;
+    const allConnections = [...connections.values()];
+    watcherCount.value = allConnections.filter(
+      ({ connectionState }) => connectionState === 'connected',
+    ).length;
   }
 
-  function disconnect(student: string): void {
-    connections.get(student)?.close();
-    connections.delete(student);
+  function disconnect(studentId: string): void {
+    connections.get(studentId)?.close();
+    connections.delete(studentId);
     countWatchers();
   }
 
   /** Connects with a student. Nothing is sent after the answer, so it has to name all addresses of this computer. */
-  async function answer({ student, sdp }: DeskEvents['offer'], address: string): Promise<void> {
-    const peer = new RTCPeerConnection();
-    connections.set(student, peer);
-    peer.onconnectionstatechange = () =>
-      peer.connectionState === 'failed' ? disconnect(student) : countWatchers();
-    for (const track of stream.value?.getTracks() ?? []) peer.addTrack(track, stream.value!);
-    await peer.setRemoteDescription({ type: 'offer', sdp });
-    await peer.setLocalDescription();
-    while (peer.iceGatheringState !== 'complete') {
-      await new Promise(resolve => peer.addEventListener('icegatheringstatechange', resolve, { once: true }));
+  async function answer({ studentId, sdp }: DeskEvents['offer'], deskAddress: string): Promise<void> {
+    const connection = new RTCPeerConnection();
+    connections.set(studentId, connection);
+    connection.onconnectionstatechange = () =>
+      connection.connectionState === 'failed' ? disconnect(studentId) : countWatchers();
+    for (const track of stream.value?.getTracks() ?? []) connection.addTrack(track, stream.value!);
+    await connection.setRemoteDescription({ type: 'offer', sdp });
+    await connection.setLocalDescription();
+    while (connection.iceGatheringState !== 'complete') {
+      await new Promise(resolve =>
+        connection.addEventListener('icegatheringstatechange', resolve, { once: true }),
+      );
     }
-    const body = JSON.stringify({ student, sdp: peer.localDescription!.sdp });
-    await fetch(address, { method: 'POST', body });
+    const body = JSON.stringify({ studentId, sdp: connection.localDescription!.sdp });
+    await fetch(deskAddress, { method: 'POST', body });
     // The connection of a student who has left meanwhile doesn't fail: it stays "new".
-    setTimeout(() => peer.connectionState === 'new' && disconnect(student), CONNECT_LIMIT_MS);
+    setTimeout(() => connection.connectionState === 'new' && disconnect(studentId), CONNECT_LIMIT_MS);
   }
 
-  watch([() => stream.value, room], () => {
+  watch([() => stream.value, getRoomId], () => {
     events?.close();
     events = undefined;
-    for (const student of connections.keys()) disconnect(student);
-    if (!stream.value || !room()) return;
-    const address = `/live/${room()}/desk`;
-    events = new EventSource(address);
+    for (const studentId of connections.keys()) disconnect(studentId);
+    if (!stream.value || !getRoomId()) return;
+    const deskAddress = `/live/${getRoomId()}/desk`;
+    events = new EventSource(deskAddress);
     const listen = <K extends keyof DeskEvents>(name: K, listener: (data: DeskEvents[K]) => unknown) =>
       events?.addEventListener(name, ({ data }) => listener(JSON.parse(data)));
     events.onopen = () => onChange({ ...onAir });
-    listen('offer', offer => answer(offer, address));
-    listen('leave', ({ student }) => disconnect(student));
+    listen('offer', offer => answer(offer, deskAddress));
+    listen('leave', ({ studentId }) => disconnect(studentId));
     listen('replaced', () => close('另一个页面打开了摄像头，这里就关上了。'));
   });
   return { stream, onAir, fault, watcherCount, open, close: () => close(), toggle };

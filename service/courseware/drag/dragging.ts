@@ -4,48 +4,48 @@ import { type CSSProperties, reactive, ref } from 'vue';
 const TAP_PIXELS = 6;
 
 interface Listener {
-  onTap(item: number): void;
-  /** `place` is the `data-place` under the pointer. */
-  onDrop(item: number, place: number): void;
+  onTap(itemIndex: number): void;
+  /** `placeIndex` is the `data-place` under the pointer. */
+  onDrop(itemIndex: number, placeIndex: number): void;
 }
 
 /** Items that follow the pointer from the moment they are grabbed until it lets go. */
 export function useDragging({ onTap, onDrop }: Listener) {
-  const dragged = reactive({ item: -1, x: 0, y: 0 });
-  const hoveredPlace = ref<number>();
+  const dragged = reactive({ itemIndex: -1, x: 0, y: 0 });
+  const hoveredPlaceIndex = ref<number>();
 
-  function grab(item: number, start: PointerEvent) {
-    const handle = start.currentTarget as HTMLElement;
-    handle.setPointerCapture(start.pointerId);
-    Object.assign(dragged, { item, x: 0, y: 0 });
+  function grab(itemIndex: number, startEvent: PointerEvent) {
+    const handle = startEvent.currentTarget as HTMLElement;
+    handle.setPointerCapture(startEvent.pointerId);
+    Object.assign(dragged, { itemIndex, x: 0, y: 0 });
     handle.onpointermove = event => {
-      dragged.x = event.clientX - start.clientX;
-      dragged.y = event.clientY - start.clientY;
-      hoveredPlace.value = placeUnder(event);
+      dragged.x = event.clientX - startEvent.clientX;
+      dragged.y = event.clientY - startEvent.clientY;
+      hoveredPlaceIndex.value = findPlaceIndex(event);
     };
     const release = (event: PointerEvent) => {
       handle.onpointermove = handle.onpointerup = handle.onpointercancel = null;
       const hasMoved = Math.hypot(dragged.x, dragged.y) >= TAP_PIXELS;
-      const place = hoveredPlace.value;
-      dragged.item = -1;
-      hoveredPlace.value = undefined;
+      const placeIndex = hoveredPlaceIndex.value;
+      dragged.itemIndex = -1;
+      hoveredPlaceIndex.value = undefined;
       if (event.type !== 'pointerup') return;
-      if (!hasMoved) onTap(item);
-      else if (place !== undefined) onDrop(item, place);
+      if (!hasMoved) onTap(itemIndex);
+      else if (placeIndex !== undefined) onDrop(itemIndex, placeIndex);
     };
     handle.onpointerup = release;
     handle.onpointercancel = release;
   }
 
-  const styleOf = (item: number): CSSProperties | undefined =>
-    dragged.item === item
+  const styleOf = (itemIndex: number): CSSProperties | undefined =>
+    dragged.itemIndex === itemIndex
       ? { transform: `translate(${dragged.x}px, ${dragged.y}px) rotate(3deg)`, zIndex: 1, transition: 'none' }
       : undefined;
 
-  return { grab, styleOf, hoveredPlace };
+  return { grab, styleOf, hoveredPlaceIndex };
 }
 
-function placeUnder({ clientX, clientY }: PointerEvent): number | undefined {
+function findPlaceIndex({ clientX, clientY }: PointerEvent): number | undefined {
   const places = document
     .elementsFromPoint(clientX, clientY)
     .map(element => (element as HTMLElement).dataset.place)

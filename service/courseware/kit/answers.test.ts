@@ -1,8 +1,13 @@
 import { expect, test, vi } from 'vitest';
 
 const httpRequst = vi.fn(async (_: unknown) => ({ errNo: 1 }));
-const answerOf = (uid: number) => ({ answerId: `${uid}-1-7`, interactId: 7, value: 1, progress: 'waiting' });
-const storedSheets = [answerOf(21), answerOf(22)];
+const createSheet = (uid: number) => ({
+  answerId: `${uid}-1-7`,
+  interactId: 7,
+  value: 1,
+  progress: 'waiting',
+});
+const storedSheets = [createSheet(21), createSheet(22)];
 const feStorageLocalData = async () => ({ data: { data: storedSheets } });
 vi.mock('./container', () => ({ host: () => ({ httpRequst, feStorageLocalData }) }));
 

@@ -13,7 +13,7 @@ const CONFIRMATION_LIMIT_MS = 8000;
 const RETRY_DELAY_MS = 3000;
 /** How often the lesson's pages look for answers that still have to be sent. */
 const CHECK_INTERVAL_MS = 10_000;
-/** Questions whose sheets are older than these are not asked again in a lesson. */
+/** How many sheets are kept. A lesson asks no older question again. */
 const MAX_SHEETS = 30;
 
 export interface Sheet<Value> {
@@ -27,14 +27,14 @@ export interface Sheet<Value> {
 
 export class AnswerBook<Value> {
   private sheets: Sheet<Value>[] = [];
-  private loading: Promise<void> | undefined;
+  private whenLoaded: Promise<void> | undefined;
 
   constructor(private readonly name: string) {}
 
   /** The sheet of this question as the child has left it, or a new one. */
   async open(interactId: number, { uid, lessonId }: Classroom, emptyValue: Value): Promise<Sheet<Value>> {
-    this.loading ??= this.loadSheets(uid);
-    await this.loading;
+    this.whenLoaded ??= this.loadSheets(uid);
+    await this.whenLoaded;
     const answerId = `${uid}-${lessonId}-${interactId}`;
     const storedSheet = this.sheets.find(sheet => sheet.answerId === answerId);
     if (storedSheet) return storedSheet;
@@ -73,11 +73,11 @@ export class AnswerBook<Value> {
 
 /** Sends answers that hadn't arrived when their question was closed. The lesson's pages do this, as they stay open. */
 export async function sendUnsentAnswers(names: string[], uid: Classroom['uid']): Promise<never> {
-  const confirmed = new Set<string>();
+  const confirmedIds = new Set<string>();
   for (;;) {
     const sheets = (await Promise.all(names.map(name => readSheets(name)))).flat();
     for (const sheet of sheets.filter(sheet => isUnsent(sheet, uid))) {
-      if (!confirmed.has(sheet.answerId) && (await post(sheet))) confirmed.add(sheet.answerId);
+      if (!confirmedIds.has(sheet.answerId) && (await post(sheet))) confirmedIds.add(sheet.answerId);
     }
     await waitForRetry(CHECK_INTERVAL_MS);
   }
@@ -107,9 +107,9 @@ async function post({ answerId, interactId, value }: Sheet<unknown>): Promise<bo
 }
 
 /** Resolves after this many milliseconds, or as soon as the network is back. */
-function waitForRetry(delay = RETRY_DELAY_MS): Promise<void> {
+function waitForRetry(delayMs = RETRY_DELAY_MS): Promise<void> {
   return new Promise(resolve => {
-    const timer = setTimeout(finish, delay);
+    const timer = setTimeout(finish, delayMs);
     addEventListener('online', finish);
     function finish() {
       clearTimeout(timer);

@@ -17,7 +17,7 @@ interface Folders {
 }
 
 /** What the home page sends with a question. */
-interface Place {
+interface QuestionPlace {
   tid: number;
   title: string;
   /** From 1. */
@@ -26,7 +26,9 @@ interface Place {
 }
 
 const folders: Folders = { bundleUrl: '', resourceUrl: '' };
-const state = reactive<{ question?: PracticeQuestion; place?: Place; isHome: boolean }>({ isHome: false });
+const state = reactive<{ question?: PracticeQuestion; place?: QuestionPlace; isHome: boolean }>({
+  isHome: false,
+});
 
 const withSlash = (folder: string) => folder.replace(/\/?$/, '/');
 
@@ -80,7 +82,7 @@ serveContainer({
     Object.assign(folders, start);
   },
   async change(data) {
-    const place = data as unknown as Place;
+    const place = data as unknown as QuestionPlace;
     const response = await fetch(`${withSlash(folders.resourceUrl)}${place.tid}/question.json`);
     Object.assign(state, { place, question: await response.json(), isHome: false });
   },
