@@ -25,7 +25,7 @@ export function feedbackFor(uid: string, interactId: number): Feedback | undefin
 /** Both values are the index of an option or, for a drag question, the basket of each item. */
 const isRight = (value: unknown, solution: Solution['solution']) =>
   Array.isArray(solution)
-    ? solution.every((basket, item) => (value as Record<number, number>)[item] === basket)
+    ? solution.every((basketIndex, itemIndex) => (value as Record<number, number>)[itemIndex] === basketIndex)
     : value === solution;
 
 /** Finds the solution of a question. The lesson has it in the signal that follows the question's own. */

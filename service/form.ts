@@ -3,9 +3,9 @@ export async function parseForm(contentType: string, body: Buffer): Promise<Reco
   const form = await new Response(new Uint8Array(body), {
     headers: { 'content-type': contentType },
   }).formData();
-  const fields = [...form.entries()].map(async ([name, value]) => [
+  const pendingFields = [...form.entries()].map(async ([name, value]) => [
     name,
     typeof value === 'string' ? value : Buffer.from(await value.arrayBuffer()),
   ]);
-  return Object.fromEntries(await Promise.all(fields));
+  return Object.fromEntries(await Promise.all(pendingFields));
 }

@@ -181,7 +181,7 @@ export class Service {
     if (!serviceRequest.path.startsWith('/__')) await this.record(serviceRequest, answer.status ?? 200);
     if (answer.hang) return;
     if (answer.delay) await new Promise(resolve => setTimeout(resolve, answer.delay));
-    await send(answer, serviceRequest, response);
+    await sendAnswer(answer, serviceRequest, response);
   }
 
   private async answer(request: ServiceRequest): Promise<ServiceAnswer> {
@@ -223,15 +223,15 @@ async function readCertificate() {
 }
 
 async function toReadableText(request: ServiceRequest): Promise<string> {
-  const type = request.headers['content-type'] ?? '';
+  const contentType = request.headers['content-type'] ?? '';
   const { body } = request;
-  if (type.startsWith('multipart/')) {
+  if (contentType.startsWith('multipart/')) {
     const fields = await request.form().catch(() => ({}));
     return JSON.stringify(fields, (_name, value) =>
       value?.type === 'Buffer' ? describeSize(value.data) : value,
     );
   }
-  const isText = body.length < MAX_RECORDED_BYTES && !/zip|octet|image|video|audio/.test(type);
+  const isText = body.length < MAX_RECORDED_BYTES && !/zip|octet|image|video|audio/.test(contentType);
   return isText ? body.toString('utf8') : describeSize(body);
 }
 
@@ -287,7 +287,7 @@ async function readRequest(host: string, origin: string, request: IncomingMessag
   };
 }
 
-async function send(
+async function sendAnswer(
   answer: ServiceAnswer,
   { method, origin }: ServiceRequest,
   response: ServerResponse,

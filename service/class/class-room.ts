@@ -39,7 +39,7 @@ export class ClassRoom {
   }
 
   /** How many students are connected. */
-  get students(): number {
+  get studentCount(): number {
     return this.listeners.size;
   }
 

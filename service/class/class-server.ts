@@ -35,8 +35,8 @@ export class ClassServer {
   private origin = '';
 
   constructor(private readonly clock: Pick<Clock, 'now' | 'after'> = computerTime) {
-    const createCentre = (tag: string, offset: number) =>
-      new DataCentre(tag, offset, sign => this.roomOf(sign), this.faults, clock);
+    const createCentre = (tag: string, versionOffset: number) =>
+      new DataCentre(tag, versionOffset, sign => this.roomOf(sign), this.faults, clock);
     // Clients remember versions from an earlier run of this service, so each run counts from a higher number: the time.
     const firstOffset = Math.floor(clock.now() / 1000);
     this.centres = [createCentre('ALI-north', firstOffset), createCentre('TX-south', firstOffset + 5000)];
@@ -66,7 +66,7 @@ export class ClassServer {
     const room = this.room(liveRoomId);
     if (Number(lessonId)) room.lessonId = Number(lessonId);
     // A class that begins comes last: the teacher's desk shows the first one that has students.
-    if (room.students === 0) this.rooms.delete(room.liveRoomId);
+    if (room.studentCount === 0) this.rooms.delete(room.liveRoomId);
     this.rooms.set(room.liveRoomId, room);
     return [
       { liveRoomId: room.liveRoomId, lcsChannelId: streamIdOf(room), longConnSign: this.issueSign(room) },
@@ -103,10 +103,17 @@ export class ClassServer {
 
   get state() {
     const rooms = [...this.rooms.values()].map(room => {
-      const { liveRoomId, lessonId, students, isPlaying, messages, notes } = room;
+      const { liveRoomId, lessonId, studentCount, isPlaying, messages, notes } = room;
       const latest = [...messages.slice(-20), ...notes.slice(-20)];
       latest.sort((a, b) => (b.time_produce ?? 0) - (a.time_produce ?? 0));
-      return { liveRoomId, lessonId, students, isPlaying, signals: messages.length + notes.length, latest };
+      return {
+        liveRoomId,
+        lessonId,
+        studentCount,
+        isPlaying,
+        signals: messages.length + notes.length,
+        latest,
+      };
     });
     return {
       rooms,

@@ -21,12 +21,12 @@ export class DataCentre {
 
   constructor(
     readonly tag: string,
-    offset: number,
+    versionOffset: number,
     private readonly roomOf: (sign: string) => ClassRoom | undefined,
     private readonly faults: Faults,
     private readonly clock: Pick<Clock, 'after'>,
   ) {
-    this.stream = new MessageStream(offset);
+    this.stream = new MessageStream(versionOffset);
   }
 
   async start(): Promise<void> {

@@ -4,7 +4,7 @@ export interface Faults {
   silent: boolean;
   /** Milliseconds before a socket opens, and before each answer. */
   late: number;
-  /** Milliseconds before answers to pulls only: what is pushed meanwhile overtakes them. */
+  /** Delays only the answers to pulls, by this many milliseconds. Pushed signals overtake them. */
   overtaken: number;
   /** Everything comes twice. */
   twice: boolean;
@@ -18,9 +18,9 @@ export interface Faults {
   unaware: boolean;
   /** The next frame is cut off half-way, and the line with it. */
   half: boolean;
-  /** A network that lets no sockets through: HTTP is all there is. */
+  /** Sockets don't open, as in networks that let only HTTP through. */
   socketless: boolean;
-  /** A network that lets sockets open, and then nothing through. */
+  /** Sockets open, but nothing that the server sends gets through. */
   mute: boolean;
   /** Every signature is refused. */
   refused: boolean;

@@ -65,7 +65,7 @@ const lessonOverlays = (fenceId: number): ScriptedSignal[] => [
   { at: 150, signal: { sig_no: SIGNAL.overlay, data: overlaySignals.老师点赞 } },
 ];
 
-function perimeter(): ScriptedSignal[] {
+function createPerimeterScript(): ScriptedSignal[] {
   const fenceId = newId();
   const lesson = [...(perimeterLesson(fenceId) as ScriptedSignal[]), ...lessonOverlays(fenceId)];
   return [...greeting, ...postpone(16, lesson)].sort((a, b) => a.at - b.at);
@@ -74,5 +74,5 @@ function perimeter(): ScriptedSignal[] {
 /** Lessons that play themselves, by name. */
 export const lessons: Record<string, () => ScriptedSignal[]> = {
   greeting: () => greeting,
-  perimeter,
+  perimeter: createPerimeterScript,
 };

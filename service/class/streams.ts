@@ -6,16 +6,16 @@ const PAGE_SIZE = 50;
 
 /** The versions that one data centre gives to a class's messages. Each data centre counts from an offset of its own. */
 export class MessageStream {
-  constructor(private readonly offset: number) {}
+  constructor(private readonly versionOffset: number) {}
 
   /** The version after `count` messages. Before the first message it is 1 in every data centre. */
   versionAt(count: number): number {
-    return count === 0 ? 1 : this.offset + count + 1;
+    return count === 0 ? 1 : this.versionOffset + count + 1;
   }
 
   /** The messages after a version. The student then has `deliveredCount` messages. */
   messagesAfter({ messages }: ClassRoom, version: unknown) {
-    const start = Math.max(0, Number(version) - 1 - this.offset);
+    const start = Math.max(0, Number(version) - 1 - this.versionOffset);
     const msg_list = messages.slice(start, start + PAGE_SIZE);
     const deliveredCount = start + msg_list.length;
     const has_more = deliveredCount < messages.length;

@@ -15,7 +15,7 @@ export const sourceTypes: Record<CoursewareName, number> = { pages: 81, choice: 
 /** The same for the AI classroom, which has another type for a package that stays open. */
 export const aiSourceTypes: Record<CoursewareName, number> = { ...sourceTypes, pages: 85 };
 
-/** The type of a package's questions where each question is a package of its own. */
+/** The type of packages that have only one question for this courseware. */
 export const packedQuestionType = (name: CoursewareName): number => sourceTypes[name] + 20;
 
 /** The number of the signal with which a teacher starts, changes, feeds or ends this package. */

@@ -13,9 +13,9 @@ const choiceQuestion = (tid: string, title: string, choose: string, ...texts: st
   analysis: `答案是 <b>${choose}</b>。`,
   pointList: [{ title: '种子' }, { title: '传播' }],
 });
-const gapQuestion = (number: number, choose: string, ...texts: string[]): ExamQuestion => ({
+const gapQuestion = (gapNumber: number, choose: string, ...texts: string[]): ExamQuestion => ({
   ...choiceQuestion('e6', '', choose, ...texts),
-  littleTid: `e6_${number}`,
+  littleTid: `e6_${gapNumber}`,
   topicType: 14,
 });
 
@@ -93,9 +93,9 @@ const ANSWERS: Record<string, (request: Record<string, string> & { tidList?: str
   getClassExamInfoV2({ tidList = [] }) {
     const subject = EXAM_QUESTIONS.filter(({ tid }) => tidList.includes(tid));
     const firstIndex = FLAT_QUESTIONS.findIndex(({ tid }) => tid === tidList[0]);
-    const count = subject.flatMap(question => question.subquestionlist ?? [question]).length;
+    const questionCount = subject.flatMap(question => question.subquestionlist ?? [question]).length;
     const partialPaper = createPaper(subject, 1);
-    partialPaper.userOperation.examList = classExam.examlist.slice(firstIndex, firstIndex + count);
+    partialPaper.userOperation.examList = classExam.examlist.slice(firstIndex, firstIndex + questionCount);
     return partialPaper;
   },
   getClassExamResult: () => ({ testResult: gradeExam() }),

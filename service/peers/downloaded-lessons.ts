@@ -2,6 +2,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { zipOf } from '../../scripts/zip';
+import { sourceNameNoMap } from '../../src/vocabulary';
 import { filmLayout } from '../offline/film-layout';
 import type { Peer, ServiceRequest } from '../server';
 import { weekOf } from '../week';
@@ -14,8 +15,7 @@ const PLAYLIST = readFileSync(`${FILM_FOLDER}index.m3u8`, 'utf8');
 const SEGMENT_FILES = readdirSync(FILM_FOLDER).filter(name => name.endsWith('.mpegts'));
 const NOTES = '1. 先读题，再动笔。\n2. 写完检查一遍。\n3. 不懂的地方，记下来问老师。\n';
 const SMALL_GROUP_TYPE = 2;
-const UI_CONFIG_TYPE = 9;
-const ROOM_THEME_TYPE = 11;
+const { UI_CONFIG, THEME_ROOM } = sourceNameNoMap;
 
 /** All lessons have the same film: the courseware fills its left side, the teacher its upper right corner. */
 const FILM_PARTS = {
@@ -38,7 +38,7 @@ async function publishFiles(): Promise<void> {
     filmSize += addPackageFile(name.replace('.mpegts', '.ts'), readFileSync(FILM_FOLDER + name)).size;
   }
   const layoutPackage = await zipOf({ 'pc.json': JSON.stringify(filmLayout) });
-  configPackages[UI_CONFIG_TYPE] = addPackageFile('film-layout.zip', layoutPackage);
+  configPackages[UI_CONFIG] = addPackageFile('film-layout.zip', layoutPackage);
   const themeText = JSON.stringify({
     common: { globalBgColor: '#1f6168' },
     dialog: {
@@ -48,10 +48,7 @@ async function publishFiles(): Promise<void> {
       nativeBtnTextColor: '#1f6168',
     },
   });
-  configPackages[ROOM_THEME_TYPE] = addPackageFile(
-    'film-theme.zip',
-    await zipOf({ 'config.json': themeText }),
-  );
+  configPackages[THEME_ROOM] = addPackageFile('film-theme.zip', await zipOf({ 'config.json': themeText }));
 }
 
 const configPackageOf = (sourceType: number, origin: string) => ({
@@ -92,8 +89,8 @@ function lessonsOf(uid: string, { origin }: ServiceRequest) {
         integrateRoomCheck: 1,
         fileSize: filmSize,
         VideoSize: Math.max(1, Math.round(filmSize / 1024 / 1024)),
-        uiConfigData: configPackageOf(UI_CONFIG_TYPE, origin),
-        themeConfigData: configPackageOf(ROOM_THEME_TYPE, origin),
+        uiConfigData: configPackageOf(UI_CONFIG, origin),
+        themeConfigData: configPackageOf(THEME_ROOM, origin),
         // A lesson without this record doesn't play. An empty one is enough.
         mixRoomPlayBackData: {
           ...FILM_PARTS,

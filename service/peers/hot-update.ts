@@ -4,7 +4,7 @@ import { addPackageFile } from './package-files';
 
 const HOST_NAME = 'secure';
 
-/** The newest version; clients of an older one are offered it. How its file fails is up to `package-files`. */
+/** The newest version, which older clients are offered. The faults of its file are those in `package-files`. */
 let newestBundle: { appVersionCode: number; path: string } | undefined;
 let service: Service;
 

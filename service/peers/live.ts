@@ -78,7 +78,7 @@ function closeDesk(liveRoomId: string, desk: Desk | undefined): void {
   classServer.room(liveRoomId).send({ sig_no: SIGNAL.onAir, data: { ...OFF_AIR } }, 'NORMAL');
 }
 
-async function watch(liveRoomId: string, { headers, body }: ServiceRequest): Promise<ServiceAnswer> {
+async function answerWatcher(liveRoomId: string, { headers, body }: ServiceRequest): Promise<ServiceAnswer> {
   if (headers.authorization !== `Bearer ${token}`) return { status: 401 };
   const studentId = randomUUID();
   const desk = desks.get(liveRoomId);
@@ -94,7 +94,11 @@ async function watch(liveRoomId: string, { headers, body }: ServiceRequest): Pro
 export const peer: Peer = {
   name: 'live',
   routes: [
-    { method: 'POST', path: /^\/live\/(\d+)$/, answer: (request, match) => watch(match![1]!, request) },
+    {
+      method: 'POST',
+      path: /^\/live\/(\d+)$/,
+      answer: (request, match) => answerWatcher(match![1]!, request),
+    },
     { method: 'GET', path: /^\/live\/(\d+)\/desk$/, answer: (_request, match) => openDesk(match![1]!) },
     {
       method: 'POST',

@@ -31,13 +31,13 @@ const FAULTY_ANSWERS: Record<NonNullable<typeof roomPages.fault>, ServiceAnswer>
   cut: { headers: { 'content-length': '9000' }, body: '<!doctype html><title>' },
 };
 
-const pageRoute = (name: string, file = 'index.html'): Route => ({
+const pageRoute = (name: string, fileName = 'index.html'): Route => ({
   method: 'GET',
   path: `/student/mix-room-live/${name}`,
   answer() {
     const { fault } = roomPages;
     const isAvailable = !fault || (fault === 'shut' && name === 'enter');
-    return isAvailable ? answerBuiltFile('room', file) : FAULTY_ANSWERS[fault];
+    return isAvailable ? answerBuiltFile('room', fileName) : FAULTY_ANSWERS[fault];
   },
 });
 
@@ -109,7 +109,7 @@ function answerResult({ classmates }: LessonFacts, { query }: ServiceRequest): S
   if (answer.value === solution) return success(overlaySignals.答对了);
   const { open, record } = overlaySignals.答错了;
   const [rightAnswer, selfAnswer] = [solution, Number(answer.value)].map(
-    option => fenceQuestion.options[option],
+    optionIndex => fenceQuestion.options[optionIndex],
   );
   return success({ open, record: { ...record, rightAnswer, selfAnswer } });
 }

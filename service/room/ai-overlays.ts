@@ -29,7 +29,7 @@ interface RoomActions {
 export function useAiOverlays(client: RoomClient | undefined, actions: RoomActions) {
   let whenMainViewOpen: Promise<View> | undefined;
 
-  async function open(name: string, route = ''): Promise<View> {
+  async function openView(name: string, route = ''): Promise<View> {
     const { invokeMethod, bvManager } = client!;
     const resources = (await invokeMethod.executeMethod('getLocalFEResource')) as {
       sourceType: number;
@@ -51,7 +51,7 @@ export function useAiOverlays(client: RoomClient | undefined, actions: RoomActio
   /** The view that stays. If it was lost, a new one is opened. */
   async function getMainView(): Promise<View> {
     const { data } = await client!.bvManager.getBrowserViewInfo({ name: MAIN_VIEW });
-    if (!data) whenMainViewOpen = open(MAIN_VIEW);
+    if (!data) whenMainViewOpen = openView(MAIN_VIEW);
     return whenMainViewOpen!;
   }
 
@@ -60,7 +60,7 @@ export function useAiOverlays(client: RoomClient | undefined, actions: RoomActio
 
   onMounted(() => {
     if (!client) return;
-    whenMainViewOpen = open(MAIN_VIEW);
+    whenMainViewOpen = openView(MAIN_VIEW);
     answerEvent(COMMON_UI_ON_ROOM.COMMON_UI_CLOSE, ({ name }: { name: string }) => {
       actions.onClosed(name);
       return true;
@@ -84,7 +84,7 @@ export function useAiOverlays(client: RoomClient | undefined, actions: RoomActio
       if (!client) return;
       // The catalogue's view may still be there, without a size: the student's reset key leaves it so.
       const { data } = await client.bvManager.getBrowserViewInfo({ name: CATALOGUE_VIEW });
-      const view = data ? { name: CATALOGUE_VIEW, id: data.id } : await open(CATALOGUE_VIEW, '#/menu');
+      const view = data ? { name: CATALOGUE_VIEW, id: data.id } : await openView(CATALOGUE_VIEW, '#/menu');
       sendTo(view, { type: 'Menu', params });
     },
     /** The catalogue follows the lesson. */

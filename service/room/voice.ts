@@ -6,7 +6,7 @@ const PAUSE_MS = 2200;
 const NOTES = [262, 294, 330, 349, 392];
 
 /** Speaks one sentence after the other, with a short soft tone for each letter instead of words. */
-export function useVoice(sentences: () => string[]) {
+export function useVoice(getSentences: () => string[]) {
   const sentence = ref('');
   const mouthOpening = ref(0);
   const isMuted = ref(false);
@@ -30,7 +30,7 @@ export function useVoice(sentences: () => string[]) {
   }
 
   function speak(sentenceIndex: number, letterIndex: number): void {
-    const allSentences = sentences();
+    const allSentences = getSentences();
     const text = allSentences[sentenceIndex % allSentences.length] ?? '';
     sentence.value = text;
     const isOver = letterIndex >= text.length;

@@ -88,7 +88,7 @@ export function useCamera(getRoomId: () => number | undefined, onChange: (onAir:
   }
 
   /** Connects with a student. Nothing is sent after the answer, so it has to name all addresses of this computer. */
-  async function answer({ studentId, sdp }: DeskEvents['offer'], deskAddress: string): Promise<void> {
+  async function answerOffer({ studentId, sdp }: DeskEvents['offer'], deskAddress: string): Promise<void> {
     const connection = new RTCPeerConnection();
     connections.set(studentId, connection);
     connection.onconnectionstatechange = () =>
@@ -117,7 +117,7 @@ export function useCamera(getRoomId: () => number | undefined, onChange: (onAir:
     const listen = <K extends keyof DeskEvents>(name: K, listener: (data: DeskEvents[K]) => unknown) =>
       events?.addEventListener(name, ({ data }) => listener(JSON.parse(data)));
     events.onopen = () => onChange({ ...onAir });
-    listen('offer', offer => answer(offer, deskAddress));
+    listen('offer', offer => answerOffer(offer, deskAddress));
     listen('leave', ({ studentId }) => disconnect(studentId));
     listen('replaced', () => close('另一个页面打开了摄像头，这里就关上了。'));
   });

@@ -11,23 +11,23 @@ interface Listener {
 
 /** Items that follow the pointer from the moment they are grabbed until it lets go. */
 export function useDragging({ onTap, onDrop }: Listener) {
-  const dragged = reactive({ itemIndex: -1, x: 0, y: 0 });
+  const drag = reactive({ itemIndex: -1, x: 0, y: 0 });
   const hoveredPlaceIndex = ref<number>();
 
   function grab(itemIndex: number, startEvent: PointerEvent) {
     const handle = startEvent.currentTarget as HTMLElement;
     handle.setPointerCapture(startEvent.pointerId);
-    Object.assign(dragged, { itemIndex, x: 0, y: 0 });
+    Object.assign(drag, { itemIndex, x: 0, y: 0 });
     handle.onpointermove = event => {
-      dragged.x = event.clientX - startEvent.clientX;
-      dragged.y = event.clientY - startEvent.clientY;
+      drag.x = event.clientX - startEvent.clientX;
+      drag.y = event.clientY - startEvent.clientY;
       hoveredPlaceIndex.value = findPlaceIndex(event);
     };
     const release = (event: PointerEvent) => {
       handle.onpointermove = handle.onpointerup = handle.onpointercancel = null;
-      const hasMoved = Math.hypot(dragged.x, dragged.y) >= TAP_PIXELS;
+      const hasMoved = Math.hypot(drag.x, drag.y) >= TAP_PIXELS;
       const placeIndex = hoveredPlaceIndex.value;
-      dragged.itemIndex = -1;
+      drag.itemIndex = -1;
       hoveredPlaceIndex.value = undefined;
       if (event.type !== 'pointerup') return;
       if (!hasMoved) onTap(itemIndex);
@@ -38,8 +38,8 @@ export function useDragging({ onTap, onDrop }: Listener) {
   }
 
   const styleOf = (itemIndex: number): CSSProperties | undefined =>
-    dragged.itemIndex === itemIndex
-      ? { transform: `translate(${dragged.x}px, ${dragged.y}px) rotate(3deg)`, zIndex: 1, transition: 'none' }
+    drag.itemIndex === itemIndex
+      ? { transform: `translate(${drag.x}px, ${drag.y}px) rotate(3deg)`, zIndex: 1, transition: 'none' }
       : undefined;
 
   return { grab, styleOf, hoveredPlaceIndex };

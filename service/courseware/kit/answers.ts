@@ -52,7 +52,7 @@ export class AnswerBook<Value> {
 
   async save(): Promise<void> {
     const data = JSON.parse(JSON.stringify(this.sheets));
-    await host().feStorageLocalData({ type: 'write', name: storeName(this.name), data });
+    await host().feStorageLocalData({ type: 'write', name: toStoreName(this.name), data });
   }
 
   async handIn(sheet: Sheet<Value>): Promise<void> {
@@ -86,10 +86,10 @@ export async function sendUnsentAnswers(names: string[], uid: Classroom['uid']):
 /** Whether this student has handed the sheet in, and it hasn't arrived. */
 const isUnsent = ({ answerId, progress }: Sheet<unknown>, uid: Classroom['uid']) =>
   answerId.startsWith(`${uid}-`) && (progress === 'sending' || progress === 'waiting');
-const storeName = (name: string) => `answers_${name}`;
+const toStoreName = (name: string) => `answers_${name}`;
 
 async function readSheets<Value>(name: string): Promise<Sheet<Value>[]> {
-  const answer = await host().feStorageLocalData({ type: 'read', name: storeName(name) });
+  const answer = await host().feStorageLocalData({ type: 'read', name: toStoreName(name) });
   const sheets = (answer.data as { data?: unknown } | null | undefined)?.data;
   return Array.isArray(sheets) ? sheets : [];
 }

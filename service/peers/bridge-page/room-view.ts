@@ -47,7 +47,7 @@ const tasks = {
     await player.prepareAndPlay(player.distributePlayer(), await createVideoUrl());
     return whenEnded;
   },
-  /** However often a page constructs the live client, there is one. */
+  /** All live clients that a page constructs are the same object. */
   async goLive(_: undefined) {
     const { QelLiveClient } = client.QELPLAYER;
     const [first, second] = [new QelLiveClient(), new QelLiveClient()];
