@@ -15,10 +15,10 @@ export type ChatMessage = {
   name: string;
   text: string;
 };
-/** A question of a recorded lesson; times in seconds. */
+/** A question of a recorded lesson: when it opens, and how long it stays open. Seconds. */
 export interface RecordedQuestion {
   at: number;
-  seconds: number;
+  openSeconds: number;
   interactId: number;
 }
 export interface Recording {
@@ -105,7 +105,7 @@ function recordingOf(signals: readonly LessonSignal[]): Recording {
   ): signal is { sig_no: number; data: { interactId: number } } => 'interactId' in signal.data;
   const questions = signals.flatMap(({ at, signal }, index) =>
     isQuestion(signal)
-      ? [{ at, seconds: signals[index + 1]!.at - at, interactId: signal.data.interactId }]
+      ? [{ at, openSeconds: signals[index + 1]!.at - at, interactId: signal.data.interactId }]
       : [],
   );
   const pages = signals.flatMap(({ at, signal: { data } }) =>

@@ -16,7 +16,7 @@ const BUILD_FOLDER = fileURLToPath(new URL('../../build/service/courseware/', im
 type Files = Record<string, string | Buffer>;
 
 /** The packages of a live class: all courseware that its signals may open. */
-export async function listLiveCourseware(origin: string, liveRoomId: string): Promise<Preloading> {
+export async function publishLiveCourseware(origin: string, liveRoomId: string): Promise<Preloading> {
   const theme = lessonIn(liveRoomId)?.theme ? (await import('./ocean-theme')).oceanTheme : {};
   const sourceList = await Promise.all([
     ...coursewareNames.map(name => publishPackage(origin, name, sourceTypes[name], readBuiltFiles(name))),
@@ -31,7 +31,7 @@ export async function listLiveCourseware(origin: string, liveRoomId: string): Pr
  * The packages of an AI class. They include the teacher's recorded signals, because no teacher is there to send them.
  * Each question is a package of its own: half of them are fetched before the class, the others during it.
  */
-export async function listAiCourseware(origin: string) {
+export async function publishAiCourseware(origin: string) {
   const { signals, questions } = packedQuestions(aiLesson);
   const { LBP_SIGNAL, THUMBNAIL } = sourceNameNoMap;
   const lines = signals.map(({ at, signal }) => ({ time_produce: at * 1000, signal_data: signal }));
@@ -56,9 +56,16 @@ export async function listAiCourseware(origin: string) {
 }
 
 /** What the room's page hands to the client when it asks for its courseware. */
-export async function listPageCourseware(kind: string, origin: string, liveRoomId: string): Promise<object> {
-  if (kind === 'ai') return { ...(await listAiCourseware(origin)), curResourceId: liveRoomId };
-  return new courseWareData().coursewareDataFormat(liveRoomId, await listLiveCourseware(origin, liveRoomId));
+export async function publishPageCourseware(
+  kind: string,
+  origin: string,
+  liveRoomId: string,
+): Promise<object> {
+  if (kind === 'ai') return { ...(await publishAiCourseware(origin)), curResourceId: liveRoomId };
+  return new courseWareData().coursewareDataFormat(
+    liveRoomId,
+    await publishLiveCourseware(origin, liveRoomId),
+  );
 }
 
 export async function publishPackage(

@@ -63,8 +63,8 @@ async function publishPackages(uid: string, { origin }: ServiceRequest, practice
 }
 
 function takeAnswer(uid: string, request: ServiceRequest): void {
-  const { practiceId: practice, tid, value } = request.json<PracticeAnswer>();
-  const answers = answersOf(uid, practice);
+  const { practiceId, tid, value } = request.json<PracticeAnswer>();
+  const answers = answersOf(uid, practiceId);
   if (!answers.has(tid)) answers.set(tid, value);
 }
 

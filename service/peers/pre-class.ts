@@ -1,5 +1,5 @@
 /** Tells the client on its way into a class which courseware the class will need. */
-import { listAiCourseware, listLiveCourseware } from '../courseware/lesson-packages';
+import { publishAiCourseware, publishLiveCourseware } from '../courseware/lesson-packages';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
 import { liveRoomIdOf } from '../week';
 
@@ -29,7 +29,7 @@ export const peer: Peer = {
       answer: request =>
         answer(async () => {
           const liveRoomId = requestedRoomId(request);
-          const preloading = await listLiveCourseware(request.origin, liveRoomId);
+          const preloading = await publishLiveCourseware(request.origin, liveRoomId);
           return { init: { roomInfo: { liveRoomId } }, preloading };
         }),
     },
@@ -38,7 +38,7 @@ export const peer: Peer = {
       path: '/classme/student/aiclassroom/videoInfo',
       answer: request =>
         answer(async () => {
-          const sourceList = await listAiCourseware(request.origin);
+          const sourceList = await publishAiCourseware(request.origin);
           return { roomInfo: { liveRoomId: requestedRoomId(request) }, sourceList };
         }),
     },

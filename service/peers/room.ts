@@ -6,7 +6,7 @@ import type { ClassRoom } from '../class/class-room';
 import { lessons, SIGNAL } from '../class/lessons';
 import { overlaySignals } from '../class/overlay-signals';
 import { fenceQuestion } from '../courseware/lesson';
-import { listPageCourseware } from '../courseware/lesson-packages';
+import { publishPageCourseware } from '../courseware/lesson-packages';
 import { type ChatMessage, type LessonFacts, lessonFactsOf } from '../room-facts';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 import { liveRoomIdOf } from '../week';
@@ -82,7 +82,7 @@ function enter(facts: LessonFacts): ServiceAnswer {
 }
 
 const answerCourseware = async ({ kind, liveRoomId }: LessonFacts, { origin }: ServiceRequest) =>
-  success(await listPageCourseware(kind, origin, liveRoomId));
+  success(await publishPageCourseware(kind, origin, liveRoomId));
 
 const answerFeedback = ({ classmates }: LessonFacts, { query }: ServiceRequest) =>
   success(feedbackFor(classmates[0]!.uid, Number(query.get('interactId'))));

@@ -45,7 +45,7 @@ export function useRecordedLesson(storageKey: string, recording: Recording, clie
     const seconds = TICK_MS / 1000;
     if (currentQuestion.value) {
       waitedSeconds.value += seconds;
-      if (waitedSeconds.value >= currentQuestion.value.seconds) closeQuestion();
+      if (waitedSeconds.value >= currentQuestion.value.openSeconds) closeQuestion();
     } else if (!isPaused.value && !isOver.value) {
       const earlierSeconds = currentSeconds.value;
       currentSeconds.value += seconds;
