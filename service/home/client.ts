@@ -46,12 +46,12 @@ export const client = {
     dacet?.invokeMethod('GoClassRoom', kind === 'web' ? enter : JSON.stringify({ enter }));
   },
   /** Opens a lesson of former years. Its page reads the lesson's record from the storage that both pages share. */
-  playOlderLesson({ url, page, extInfo }: OlderLesson) {
+  playOlderLesson({ url, pagePath, extInfo }: OlderLesson) {
     localStorage.setItem('current_playback_cache', JSON.stringify({ ...extInfo, path: url }));
     const { lessonId, courseId, title: lessonName, uid } = extInfo;
     const fields = { os: 'stuwin', lessonVideo: url, lessonId, lessonName, courseId, versionCode: 273, uid };
     const query = new URLSearchParams(Object.entries(fields).map(([name, value]) => [name, String(value)]));
-    dacet?.invokeMethod('GoClassRoom', `${location.origin}${page}?${query}`);
+    dacet?.invokeMethod('GoClassRoom', `${location.origin}${pagePath}?${query}`);
   },
   /** Opens the client's own room for downloaded lessons. */
   playDownloadedLesson({ id, extInfo: { uid } }: RecordedLesson) {

@@ -23,7 +23,7 @@ const FAULTY_ANSWERS: Record<NonNullable<typeof olderLessons.fault>, ServiceAnsw
 const OLDER_RECORDING_TYPE = 1;
 const SECONDS_SINCE_LAST_SPRING = 270 * 24 * 60 * 60;
 
-interface OlderFacts {
+interface OlderLessonFacts {
   lessonId: string;
   title: string;
   /** The teacher has a separate place beside the courseware. */
@@ -33,7 +33,7 @@ interface OlderFacts {
   /** Name and stage of each room in which it was recorded. */
   rooms?: [string, number][];
 }
-const LESSONS: OlderFacts[] = [
+const LESSONS: OlderLessonFacts[] = [
   { lessonId: '7101', title: '折扣：50% 就是一半（讲解 & 练习）', isThree: 0 },
   { lessonId: '7102', title: '春天的诗', isThree: 1 },
   {
@@ -58,7 +58,7 @@ function lessonsOf(uid: string, { origin }: ServiceRequest) {
     type: OLDER_RECORDING_TYPE,
     url: recordingUrlOf(origin, rooms ? `${lessonId}0` : lessonId),
     rust: 0,
-    page: hasMarks
+    pagePath: hasMarks
       ? '/student/lesson/marked'
       : `/elearning/course/${isThree ? 'videoplayer_tss' : 'videoplayer'}`,
     notes: { url: `${origin}/films/${lessonId}-notes.txt`, name: `${title} 课堂笔记.txt` },
@@ -92,11 +92,11 @@ const CLASSMATES = ['小雨', '晨曦', '阿杰'];
 const SECONDS_BETWEEN_MESSAGES = 4;
 
 function messagesOf(minute: number) {
-  const seconds = Array.from(
+  const videoTimes = Array.from(
     { length: 60 / SECONDS_BETWEEN_MESSAGES },
     (_, index) => minute * 60 + index * SECONDS_BETWEEN_MESSAGES,
   );
-  return seconds.map((videoTime, index) => ({
+  return videoTimes.map((videoTime, index) => ({
     videoTime,
     uname: CLASSMATES[index % CLASSMATES.length],
     avatar: '',
