@@ -104,15 +104,15 @@ export class ClassServer {
   get state() {
     const rooms = [...this.rooms.values()].map(room => {
       const { liveRoomId, lessonId, studentCount, isPlaying, messages, notes } = room;
-      const latest = [...messages.slice(-20), ...notes.slice(-20)];
-      latest.sort((a, b) => (b.time_produce ?? 0) - (a.time_produce ?? 0));
+      const latestSignals = [...messages.slice(-20), ...notes.slice(-20)];
+      latestSignals.sort((a, b) => (b.time_produce ?? 0) - (a.time_produce ?? 0));
       return {
         liveRoomId,
         lessonId,
         studentCount,
         isPlaying,
-        signals: messages.length + notes.length,
-        latest,
+        signalCount: messages.length + notes.length,
+        latestSignals,
       };
     });
     return {

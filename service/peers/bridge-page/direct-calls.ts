@@ -6,13 +6,13 @@ export function directCalls(
   client: DacetClientApi,
   folder: string,
 ): [label: string, run: () => Promise<unknown>][] {
-  const files = client.openContextBridge ? client.FileManager : new client.FileManager();
+  const fileManager = client.openContextBridge ? client.FileManager : new client.FileManager();
   const v3Call = (method: Parameters<typeof client.invokeMethodV3>[0], params: object) =>
     [`V3 ${method}`, () => client.invokeMethodV3(method, params)] as [string, () => Promise<unknown>];
   return [
     ...fileCalls(folder).map(
       ([method, options]) =>
-        [`FileManager.${method}`, () => new Promise(resolve => files[method](options, resolve))] as [
+        [`FileManager.${method}`, () => new Promise(resolve => fileManager[method](options, resolve))] as [
           string,
           () => Promise<unknown>,
         ],
