@@ -164,11 +164,11 @@ test('a page that configures the package itself sends all records in order, even
     stats.stop();
     stats.track('second', { channel: 'own' });
   }`);
-  const sent = () => records('/nlogtj/h5_test').filter(({ name }) => !/banner|course/.test(name!));
-  await expect.poll(() => sent().length).toBe(1);
+  const listSent = () => records('/nlogtj/h5_test').filter(({ name }) => !/banner|course/.test(name!));
+  await expect.poll(() => listSent().length).toBe(1);
   await page.run('QelAnalytics.stats.start()');
-  await expect.poll(() => sent().length).toBe(2);
-  expect(sent()).toMatchObject([
+  await expect.poll(() => listSent().length).toBe(2);
+  expect(listSent()).toMatchObject([
     { name: 'first', channel: 'home', paid: '21' },
     { name: 'second', channel: 'own', paid: '21' },
   ]);
@@ -203,16 +203,16 @@ test('invalid arguments cause no error in the page, and valid records still arri
 });
 
 /** The records that still arrive when one of the hosts fails, in whichever way. */
-const WITHOUT: [host: keyof typeof analytics.faults, arriving: string[]][] = [
+const ARRIVING_RECORDS: [host: keyof typeof analytics.faults, arriving: string[]][] = [
   // The index could name another collector, so no record is sent without it.
   ['index', []],
   ['rules', ['$PageShow']],
   ['switch', ['$PageShow', 'banner_shown']],
   ['collector', ['$PageShow', 'banner_shown']],
 ];
-const KINDS = ['hang', 'fail', 'garbage'] as const;
+const FAULT_KINDS = ['hang', 'fail', 'garbage'] as const;
 
-test.for(WITHOUT.flatMap(([host, arriving]) => KINDS.map(kind => ({ host, kind, arriving }))))(
+test.for(ARRIVING_RECORDS.flatMap(([host, arriving]) => FAULT_KINDS.map(kind => ({ host, kind, arriving }))))(
   'a page goes on when the $host host answers with "$kind"',
   async ({ host, kind, arriving }) => {
     analytics.faults = { [host]: kind };
@@ -243,17 +243,17 @@ test('a test run reports each step of a click, and afterwards the client has its
   const { gid } = recordsNamed('course_clicked', collector)[0]!;
   expect(gid).toHaveLength(32);
   expect(recordsNamed('course_clicked', collector)[0]).toMatchObject({ i: '27' });
-  const steps = () =>
+  const listSteps = () =>
     requestsTo('/qel-track/config-center/grabBagReportUrl')
       .map(({ body }) => JSON.parse(body))
       .filter(step => step.gid === gid);
-  await expect.poll(() => steps().length).toBe(5);
+  await expect.poll(() => listSteps().length).toBe(5);
   expect(
-    steps()
+    listSteps()
       .map(({ SegT }) => SegT)
       .sort(),
   ).toEqual(['1', '2', '3', '4', '5']);
-  expect(steps()[0]).toMatchObject({ SegId: 'h5_c', name: 'course_clicked', i: 27, zpID: 'courses' });
+  expect(listSteps()[0]).toMatchObject({ SegId: 'h5_c', name: 'course_clicked', i: 27, zpID: 'courses' });
 
   await page.run('QelAnalytics.stats.qa.endTest()');
   await page.run(`QelAnalytics.stats.track('after')`);
@@ -346,7 +346,7 @@ test("only messages from the platform and the test host load or remove the teste
 test.for([
   ["tells the student's id", 'reply({ uid: 21 })', '21'],
   ['does not answer', '', undefined],
-] as const)('a tip over the lesson is recorded when the classroom page %s', async ([, answer, paid]) => {
+] as const)('a tip over the lesson is recorded when the classroom page %s', async ([, script, paid]) => {
   const settings = {
     VITE_ANALYTICS_URL: `${service.origin}/nlogtj/h5`,
     VITE_ANALYTICS_RULES: service.origin,
@@ -363,7 +363,7 @@ test.for([
   await page.run(`window.EV2Client = { invokeEmitOn: {
     on: () => () => {},
     emit: (question, _, reply) => {
-      if (question === 'getBaseMixInfo' && window.isInUse) setTimeout(() => { ${answer} }, 100);
+      if (question === 'getBaseMixInfo' && window.isInUse) setTimeout(() => { ${script} }, 100);
     },
   } }`);
   await page.run(`${outputFiles[0]!.text}

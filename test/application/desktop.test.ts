@@ -10,7 +10,7 @@ import { application, desktop, network, windows } from '../../src/shell';
 import type { Page } from '../../src/shell/types';
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-desktop-'));
-const netLog = join(folder, 'netlog.json');
+const netLogPath = join(folder, 'netlog.json');
 const proxiedUrls: string[] = [];
 let proxy: Server;
 let page: Page;
@@ -29,20 +29,20 @@ beforeAll(async () => {
   application.appendSwitch('screen-info', '{1280x720}{0,720 800x600}');
   network.schemes.registerPrivileged([{ scheme: 'vedozeroz', privileges: {} }]);
   network.schemes.handleFile('vedozeroz', () => ({ path: join(folder, 'page.html') }));
-  expect(network.startNetLog(netLog)).toBe(true);
+  expect(network.startNetLog(netLogPath)).toBe(true);
   expect(network.setSecureDns('automatic', ['https://dns.test/dns-query'])).toBe(true);
   await application.start();
   page = windows.create().page;
 });
 
 afterAll(async () => {
-  const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
+  const exitSpy = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
   application.quit();
-  await vi.waitUntil(() => exit.mock.calls.length > 0, { timeout: 20_000 });
-  exit.mockRestore();
+  await vi.waitUntil(() => exitSpy.mock.calls.length > 0, { timeout: 20_000 });
+  exitSpy.mockRestore();
   proxy.closeAllConnections();
   proxy.close();
-  expect(JSON.parse(readFileSync(netLog, 'utf8'))).toHaveProperty('events');
+  expect(JSON.parse(readFileSync(netLogPath, 'utf8'))).toHaveProperty('events');
   rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
 });
 
@@ -56,7 +56,7 @@ test("web pages are loaded through the proxy, the client's own pages are not", a
 });
 
 test('startNetLog and setSecureDns accept only the settings with which the engine has started', () => {
-  expect(network.startNetLog(netLog)).toBe(true);
+  expect(network.startNetLog(netLogPath)).toBe(true);
   expect(network.startNetLog(join(folder, 'other.json'))).toBe(false);
   expect(network.setSecureDns('automatic', ['https://dns.test/dns-query'])).toBe(true);
   expect(network.setSecureDns('off', [])).toBe(false);
@@ -64,24 +64,24 @@ test('startNetLog and setSecureDns accept only the settings with which the engin
 
 test('a shortcut works while a page has the focus, until it is removed', async () => {
   await page.loadURL('vedozeroz://static/page.html');
-  const pressed = vi.fn();
-  const remove = desktop.registerShortcut('Ctrl+Shift+Z', pressed);
+  const onPress = vi.fn();
+  const removeShortcut = desktop.registerShortcut('Ctrl+Shift+Z', onPress);
   await pressKey(page, 'z', 'control', 'shift');
   await pressKey(page, 'z', 'control');
-  await vi.waitUntil(() => pressed.mock.calls.length > 0, { timeout: 20_000 });
-  remove();
+  await vi.waitUntil(() => onPress.mock.calls.length > 0, { timeout: 20_000 });
+  removeShortcut();
   await pressKey(page, 'z', 'control', 'shift');
   expect(await page.executeJavaScript('document.title')).toBe('own');
-  expect(pressed).toHaveBeenCalledOnce();
+  expect(onPress).toHaveBeenCalledOnce();
 });
 
 test.skipIf(process.env.DISPLAY)('the primary display is found from a window on another one', async () => {
-  const before = await desktop.primaryDisplay();
+  const displayBefore = await desktop.primaryDisplay();
   const { window } = page;
   window!.setBounds({ x: 100, y: 900 });
   await vi.waitUntil(() => page.executeJavaScript('screen.availTop > 0'), { timeout: 20_000 });
-  expect(await desktop.primaryDisplay()).toEqual(before);
-  expect(before.size).toEqual({ width: 1280, height: 720 });
+  expect(await desktop.primaryDisplay()).toEqual(displayBefore);
+  expect(displayBefore.size).toEqual({ width: 1280, height: 720 });
 });
 
 test('all processes of the client are measured', async () => {
@@ -96,7 +96,7 @@ test('all processes of the client are measured', async () => {
 
 test('a trace is written', async () => {
   await desktop.startTracing(['toplevel']);
-  const file = await desktop.stopTracing(join(folder, 'trace.json'));
-  expect(existsSync(file)).toBe(true);
-  expect(JSON.parse(readFileSync(file, 'utf8')).traceEvents.length).toBeGreaterThan(0);
+  const tracePath = await desktop.stopTracing(join(folder, 'trace.json'));
+  expect(existsSync(tracePath)).toBe(true);
+  expect(JSON.parse(readFileSync(tracePath, 'utf8')).traceEvents.length).toBeGreaterThan(0);
 });

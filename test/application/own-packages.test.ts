@@ -4,14 +4,14 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
 /** Asked for on macOS only, where no other user can put them above the client's folder. */
-const ON_MACOS = ['macos-smc', 'osx-temperature-sensor'];
+const MACOS_PACKAGES = ['macos-smc', 'osx-temperature-sensor'];
 
 test('the client searches for no package that does not ship with it: another user may have put one there', () => {
-  const build = join(import.meta.dirname, '../../build/app');
-  const scripts = ['', 'parts', 'child'].flatMap(folder =>
-    readdirSync(join(build, folder)).map(name => join(build, folder, name)),
+  const buildFolder = join(import.meta.dirname, '../../build/app');
+  const paths = ['', 'parts', 'child'].flatMap(folder =>
+    readdirSync(join(buildFolder, folder)).map(name => join(buildFolder, folder, name)),
   );
-  const text = scripts.filter(path => path.endsWith('.js')).map(path => readFileSync(path, 'utf8'));
-  const names = [...text.join().matchAll(/\b__require\("(?!node:)([^"]+)"\)/g)].map(([, name]) => name!);
-  expect(names.filter(name => !isBuiltin(name) && !ON_MACOS.includes(name))).toEqual([]);
+  const texts = paths.filter(path => path.endsWith('.js')).map(path => readFileSync(path, 'utf8'));
+  const names = [...texts.join().matchAll(/\b__require\("(?!node:)([^"]+)"\)/g)].map(([, name]) => name!);
+  expect(names.filter(name => !isBuiltin(name) && !MACOS_PACKAGES.includes(name))).toEqual([]);
 });

@@ -5,18 +5,18 @@ import { expect, test } from 'vitest';
 import { shippedFiles } from '../../scripts/installed-client';
 import { renderProtocol } from '../../src/config/pages';
 
-const ROOT = join(import.meta.dirname, '../../build/app');
+const BUILD_FOLDER = join(import.meta.dirname, '../../build/app');
 
 test('every address in renderProtocol has a page in the build, except that of an unused demonstration', () => {
-  const pathOf = (address: string) => join(ROOT, address.replace('vedozeroz://', ''));
+  const pathOf = (address: string) => join(BUILD_FOLDER, address.replace('vedozeroz://', ''));
   const missing = Object.values(renderProtocol).filter(address => !existsSync(pathOf(address)));
   expect(missing).toEqual([renderProtocol.beforeClassCocosDemo]);
 });
 
 test('no page of an installed client loads a script from the network', async () => {
-  const pages = (await shippedFiles(ROOT)).filter(path => path.endsWith('.html'));
-  const loading = pages.filter(path =>
-    /<script[^>]+src="https?:/.test(readFileSync(join(ROOT, path), 'utf8')),
+  const pagePaths = (await shippedFiles(BUILD_FOLDER)).filter(path => path.endsWith('.html'));
+  const pathsWithRemoteScripts = pagePaths.filter(path =>
+    /<script[^>]+src="https?:/.test(readFileSync(join(BUILD_FOLDER, path), 'utf8')),
   );
-  expect([pages.length > 10, loading]).toEqual([true, []]);
+  expect([pagePaths.length > 10, pathsWithRemoteScripts]).toEqual([true, []]);
 });

@@ -3,7 +3,7 @@ import { application, windows } from '../../src/shell';
 
 const print = (...words: unknown[]) => console.log(words.join(' '));
 
-const savingTime = process.argv.includes('--slow') ? 1900 : 50;
+const savingMs = process.argv.includes('--slow') ? 1900 : 50;
 
 application.setPath('appData', process.argv[2]!);
 if (!application.requestSingleInstanceLock()) {
@@ -12,10 +12,10 @@ if (!application.requestSingleInstanceLock()) {
 }
 application.on('second-instance', argv => print('heard', argv.slice(3).join(' ')));
 application.on('child-process-gone', ({ type, reason }) => print('gone', type, reason));
-for (const event of ['before-quit', 'will-quit'] as const) {
-  application.on(event, question => {
-    print(event);
-    question.waitFor(new Promise(resolve => setTimeout(() => resolve(print('saved')), savingTime)));
+for (const eventName of ['before-quit', 'will-quit'] as const) {
+  application.on(eventName, event => {
+    print(eventName);
+    event.waitFor(new Promise(resolve => setTimeout(() => resolve(print('saved')), savingMs)));
   });
 }
 application.on('quit', code => print('quit', code));

@@ -2,11 +2,11 @@
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import { peer } from '../../service/peers/bridge';
-import { peer as marks } from '../../service/peers/marks';
+import { peer as bridgePeer } from '../../service/peers/bridge';
+import { peer as marksPeer } from '../../service/peers/marks';
 import { type Peer, Service } from '../../service/server';
 import type { Page, Window } from '../../src/shell/types';
-import { bundledBridge } from '../support/bridge-bundles';
+import { bundleBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
 
 const OFFLINE_HOME = 'common_resource/new-front-win-client/index.html';
@@ -34,12 +34,12 @@ let windowAdapter: typeof import('../../src/home/window-adapter')['windowAdapter
 const loadedUrls: string[] = [];
 
 beforeAll(async () => {
-  service = await new Service([peer, marks, FRAMES]).start();
+  service = await new Service([bridgePeer, marksPeer, FRAMES]).start();
   shell = await prepareShell({
-    service: service.origin,
+    serviceUrl: service.origin,
     files: {
-      'bridge-scripts/home.js': await bundledBridge('home'),
-      'bridge-scripts/home-isolated.js': await bundledBridge('home-isolated'),
+      'bridge-scripts/home.js': await bundleBridge('home'),
+      'bridge-scripts/home-isolated.js': await bundleBridge('home-isolated'),
       [`static/${OFFLINE_HOME}`]: '<script>globalThis.found = { ...localStorage }</script>',
     },
   });
@@ -92,31 +92,31 @@ describe.each(['home', 'home-isolated'])('bridge script "%s"', script => {
   });
 
   test('a call that reads state is answered within milliseconds, and ten thousand calls leak no memory', async () => {
-    const time = (rounds: number, together: number) =>
+    const measureMs = (rounds: number, callsAtOnce: number) =>
       page.executeJavaScript<number>(`(async () => {
         const call = () => DacetClient.invokeMethodV3('getLocalData', { key: 'a' });
         const times = [];
         for (let i = 0; i < ${rounds}; i++) {
           const started = performance.now();
-          await Promise.all(Array.from({ length: ${together} }, call));
+          await Promise.all(Array.from({ length: ${callsAtOnce} }, call));
           times.push(performance.now() - started);
         }
         return times.sort((a, b) => a - b)[times.length >> 1];
       })()`);
     // Under 1 ms on an idle machine; other tests run beside this one.
-    expect(await time(1000, 1)).toBeLessThan(20);
-    const before = usedMemory();
-    await time(100, 100);
-    expect(usedMemory() - before).toBeLessThan(2_000_000);
+    expect(await measureMs(1000, 1)).toBeLessThan(20);
+    const memoryBefore = measureMemory();
+    await measureMs(100, 100);
+    expect(measureMemory() - memoryBefore).toBeLessThan(2_000_000);
   });
 
   test('a text of 20 MB does not keep the next call from being answered', async () => {
-    const next = `(async () => {
+    const callScript = `(async () => {
       DacetClient.invokeMethod('SetTargetOrigin', 'x'.repeat(20_000_000));
       DacetClient.invokeMethod('GetCourseInfo', 'x'.repeat(20_000_000));
       return DacetClient.invokeMethodV3('getLocalData', { key: 'none' });
     })()`;
-    expect(await page.executeJavaScript(next)).toMatchObject({ errNo: 0 });
+    expect(await page.executeJavaScript(callScript)).toMatchObject({ errNo: 0 });
   });
 
   test('the offline home page finds the stored data of the online one before its first script', async () => {
@@ -142,15 +142,15 @@ describe.each(['home', 'home-isolated'])('bridge script "%s"', script => {
 test('a frame in the home page has its own host object, gets its own answers and hears its window', async () => {
   const { page } = openWindow('home');
   await page.loadURL(`${service.origin}/frames`);
-  const asked = `new Promise(resolve => {
+  const askFrameScript = `new Promise(resolve => {
     const { DacetClient } = frames[0];
     DacetClient.localData.set('fromFrame', 1);
     DacetClient.addEventListener('RetIsNetWorkAlive', answer => resolve([answer.isAlive, DacetClient.localData.get('fromFrame')]));
     DacetClient.invokeMethod('IsNetWorkAlive');
   })`;
-  expect(await page.executeJavaScript(asked)).toEqual([true, 1]);
-  const shared = `navigator.mark = 'page', [frames[0].navigator.mark, frames[0].console === console]`;
-  expect(await page.executeJavaScript(shared)).toEqual(['page', true]);
+  expect(await page.executeJavaScript(askFrameScript)).toEqual([true, 1]);
+  const findSharedScript = `navigator.mark = 'page', [frames[0].navigator.mark, frames[0].console === console]`;
+  expect(await page.executeJavaScript(findSharedScript)).toEqual(['page', true]);
   await vi.waitUntil(() => page.executeJavaScript(`DacetClient.localData.get('fromFrame')`));
 
   await page.executeJavaScript(`void frames[0].DacetClient.currentWindow.on('hide', () => (isHidden = 1))`);
@@ -158,7 +158,7 @@ test('a frame in the home page has its own host object, gets its own answers and
   await vi.waitUntil(() => page.executeJavaScript('globalThis.isHidden'));
 });
 
-function usedMemory(): number {
+function measureMemory(): number {
   setFlagsFromString('--expose-gc');
   runInNewContext('gc')();
   return process.memoryUsage().heapUsed;

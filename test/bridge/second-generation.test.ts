@@ -6,10 +6,10 @@ import { peer as reportsPeer } from '../../service/peers/monitoring';
 import { Service } from '../../service/server';
 import type { MainWindow } from '../../src/classroom';
 import type { Page } from '../../src/shell/types';
-import { bundledBridge } from '../support/bridge-bundles';
+import { bundleBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
 
-const CHILDREN = fileURLToPath(new URL('../../build/app/child', import.meta.url));
+const CHILDREN_FOLDER = fileURLToPath(new URL('../../build/app/child', import.meta.url));
 
 let service: Service;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
@@ -18,18 +18,18 @@ let page: Page;
 
 beforeAll(async () => {
   service = await new Service([bridgePeer, reportsPeer]).start();
-  const scripts = ['bw', 'bv', 'parentbv', 'client-ui'];
-  const texts = await Promise.all(scripts.map(bundledBridge));
+  const scriptNames = ['bw', 'bv', 'parentbv', 'client-ui'];
+  const texts = await Promise.all(scriptNames.map(bundleBridge));
   shell = await prepareShell({
-    service: service.origin,
+    serviceUrl: service.origin,
     files: {
-      ...Object.fromEntries(scripts.map((name, index) => [`bridge-scripts/${name}.js`, texts[index]!])),
+      ...Object.fromEntries(scriptNames.map((name, index) => [`bridge-scripts/${name}.js`, texts[index]!])),
       'static/clientUI/ui_dialog_default.html': '<script>runDialog = () => {}</script>',
       // Child processes do the slow work. They must run from the built client, because their packages lie beside it.
       ...Object.fromEntries(
         ['monitoring', 'downloads'].map(name => [
           `child/${name}.js`,
-          `import ${JSON.stringify(`${CHILDREN}/${name}.js`)};`,
+          `import ${JSON.stringify(`${CHILDREN_FOLDER}/${name}.js`)};`,
         ]),
       ),
     },
@@ -72,8 +72,8 @@ test('every method answers as the contract says', async () => {
   expect(differences.join('\n')).toBe('');
   expect(calls).toBeGreaterThan(90);
   // All players of these calls have run in one page.
-  const processes = await page.executeJavaScript(`EV2Client.invokeMethod.getMemoryData('app.player_pids')`);
-  expect(processes).toMatch(/^[1-9]\d*$/);
+  const playerPids = await page.executeJavaScript(`EV2Client.invokeMethod.getMemoryData('app.player_pids')`);
+  expect(playerPids).toMatch(/^[1-9]\d*$/);
 });
 
 test('a page that uses a copy of the host object can close its window, too', async () => {
@@ -117,7 +117,7 @@ test('a click in a dialog reaches only the page that has opened the dialog', asy
   const viewPage = shell.windows.pageById(viewId)!;
   onTestFinished(() => room.browserViewManager!.destroyAllBrowserView());
   await viewPage.executeJavaScript('0');
-  const open = (asker: Page) =>
+  const openDialog = (asker: Page) =>
     asker.executeJavaScript(`(() => {
       heard = [];
       const onClick = name => close => void (heard.push(name), close());
@@ -127,21 +127,21 @@ test('a click in a dialog reaches only the page that has opened the dialog', asy
         closeBtn: { text: 'No', onClick: onClick('no') },
       });
     })()`);
-  const dialogs = () => page.window!.views.filter(({ page: { url } }) => url.includes('dialog'));
-  await open(page);
-  await expect.poll(() => dialogs().length).toBe(1);
-  await open(viewPage);
-  await expect.poll(() => dialogs().length).toBe(2);
+  const listDialogs = () => page.window!.views.filter(({ page: { url } }) => url.includes('dialog'));
+  await openDialog(page);
+  await expect.poll(() => listDialogs().length).toBe(1);
+  await openDialog(viewPage);
+  await expect.poll(() => listDialogs().length).toBe(2);
 
   // The dialog may be gone before it can tell that it was clicked.
   const click = (dialog: Page, button: string) =>
     dialog.executeJavaScript(`UIChannel.dialogEvent('${button}BtnClick')`).catch(() => {});
-  const [first, second] = dialogs();
+  const [first, second] = listDialogs();
   await click(second!.page, 'close');
   await click(first!.page, 'confirm');
-  const heard = () => Promise.all([page, viewPage].map(asker => asker.executeJavaScript('heard')));
-  await expect.poll(heard).toEqual([['yes'], ['no']]);
-  await expect.poll(() => dialogs().length).toBe(0);
+  const readHeard = () => Promise.all([page, viewPage].map(asker => asker.executeJavaScript('heard')));
+  await expect.poll(readHeard).toEqual([['yes'], ['no']]);
+  await expect.poll(() => listDialogs().length).toBe(0);
 });
 
 test("the lesson's container manager also answers the window's own page", async () => {
@@ -149,11 +149,11 @@ test("the lesson's container manager also answers the window's own page", async 
     if (name !== 'ContainerManagerEnsureClose') return;
     room.send2RenderProcess('ContainerManagerReturn', { cbKey, errstr: '', data: 'closed' }, { targetId });
   });
-  const answer = `Promise.race([
+  const closeScript = `Promise.race([
     EV2Client.containerManager.close({ name: 'game', type: 1 }),
     new Promise(resolve => setTimeout(resolve, 2000, 'silence')),
   ])`;
-  expect(await page.executeJavaScript(answer)).toBe('closed');
+  expect(await page.executeJavaScript(closeScript)).toBe('closed');
 });
 
 test.each(['the page asks to leave', 'the window is closed'])(
@@ -177,9 +177,9 @@ test.each(['the page asks to leave', 'the window is closed'])(
     await new Promise<void>(resolve => question.once('did-finish-load', resolve));
     // As the services of a class do with courseware.
     globalEventHub.once('APP_BEFORE_CLASSEXIT', () => mainManager!.destroyBrowserView({ name: 'question' }));
-    const saved: string[] = [];
+    const savedNames: string[] = [];
     for (const [name, page] of Object.entries({ window: window!.page, view, question })) {
-      saved.push(`${way} ${name} told`, `${way} ${name} left`);
+      savedNames.push(`${way} ${name} told`, `${way} ${name} left`);
       await page.executeJavaScript(`(() => {
       const save = when => void EV2Client.invokeMethod.feStorageLocalData({
         type: 'write', name: '${way} ${name} ' + when, data: 40,
@@ -190,7 +190,7 @@ test.each(['the page asks to leave', 'the window is closed'])(
     }
     if (way === 'the window is closed') window!.close();
     else await view.executeJavaScript('void EV2Client.invokeMethod.exitClassRoom()');
-    const missing = () => saved.filter(name => localData.get(`FE_${name}`) === undefined);
-    await expect.poll(missing, { timeout: 5000 }).toEqual([]);
+    const findMissing = () => savedNames.filter(name => localData.get(`FE_${name}`) === undefined);
+    await expect.poll(findMissing, { timeout: 5000 }).toEqual([]);
   },
 );

@@ -12,8 +12,8 @@ const EVENTS = ['onPrepared', 'onFirstVideo', 'onSeekCompleted', 'onSkipped', 'o
  * second at which the film is opened, or to which the student goes before the browser knows the film.
  */
 function playToEnd(
-  playlist: string,
-  from: number,
+  playlistPath: string,
+  startSecond: number,
   early: { start?: number; seek?: number } = {},
 ): Promise<string[]> {
   const player = new PlayerEngine();
@@ -25,12 +25,12 @@ function playToEnd(
         events.push(
           [event, event === 'onCompleted' ? player.getCurrentPosition() : seconds].join(' ').trim(),
         );
-        if (event === 'onFirstVideo') player.seekTo(1, from);
+        if (event === 'onFirstVideo') player.seekTo(1, startSecond);
         if (event === 'onCompleted' || event === 'onError') resolve(events);
       });
     }
     const { start: start_pos = 0, seek } = early;
-    const opening = player.pullAndPlay(1, { cdn_url: playlist, start_pos, current_pos_interval: 1000 });
+    const opening = player.pullAndPlay(1, { cdn_url: playlistPath, start_pos, current_pos_interval: 1000 });
     if (seek) void opening.then(() => player.seekTo(1, seek));
     player.setPlaySpeed(1, 4);
   });
@@ -49,28 +49,28 @@ async function copyMixed(this: VideoFrame, target: Uint8Array<ArrayBuffer>): Pro
 }
 
 /** Plays a film in two places at once, and returns the colour in the middle of each. */
-async function drawInTwoPlaces(playlist: string, format: VideoPixelFormat): Promise<number[][]> {
+async function drawInTwoPlaces(playlistPath: string, format: VideoPixelFormat): Promise<number[][]> {
   Object.defineProperty(VideoFrame.prototype, 'format', { value: format, configurable: true });
   VideoFrame.prototype.copyTo = format === 'NV12' ? (copyMixed as typeof copyTo) : copyTo;
-  const places = ['0,0,960,720', '960,0,320,240'].map(scissor => {
+  const renderers = ['0,0,960,720', '960,0,320,240'].map(scissor => {
     const canvas = document.body.appendChild(document.createElement('canvas'));
-    const drawing = { width: 80, height: 60, preserveDrawingBuffer: true };
-    return createYuvRenderer({ $canvas: canvas, scissor: scissor.split(','), ...drawing });
+    const drawingOptions = { width: 80, height: 60, preserveDrawingBuffer: true };
+    return createYuvRenderer({ $canvas: canvas, scissor: scissor.split(','), ...drawingOptions });
   });
-  const player = new PlayerEngine({ renderpool: places });
-  const shown = new Promise(resolve => player.on('onSeekCompleted', resolve));
+  const player = new PlayerEngine({ renderpool: renderers });
+  const whenShown = new Promise(resolve => player.on('onSeekCompleted', resolve));
   player.on('onFirstVideo', () => player.seekTo(1, 20));
-  await player.pullAndPlay(1, { cdn_url: playlist, start_pos: 0, current_pos_interval: 1000 });
-  await shown;
+  await player.pullAndPlay(1, { cdn_url: playlistPath, start_pos: 0, current_pos_interval: 1000 });
+  await whenShown;
   // The graphics card loses all it had, as when a computer wakes up.
-  for (const { gl } of places) {
+  for (const { gl } of renderers) {
     const card = gl.getExtension('WEBGL_lose_context')!;
     card.loseContext();
     setTimeout(() => card.restoreContext(), 100);
   }
   await new Promise(resolve => setTimeout(resolve, 1000));
   player.pause();
-  return places.map(({ $canvas }) => {
+  return renderers.map(({ $canvas }) => {
     const copy = new OffscreenCanvas(80, 60).getContext('2d')!;
     copy.drawImage($canvas, 0, 0);
     return [...copy.getImageData(40, 30, 1, 1).data.slice(0, 3)];
@@ -81,12 +81,12 @@ async function drawInTwoPlaces(playlist: string, format: VideoPixelFormat): Prom
  * Plays a lesson's last seconds from a slow disk, in the older player with a place for the teacher. Returns the events that
  * it sends. Positions are only among them if they are wrong.
  */
-function playInOlderPage(playlist: string): Promise<string[]> {
+function playInOlderPage(playlistPath: string): Promise<string[]> {
   const originalFetch = globalThis.fetch;
-  globalThis.fetch = async (...file) => {
+  globalThis.fetch = async (...request) => {
     globalThis.fetch = originalFetch;
     await new Promise(resolve => setTimeout(resolve, 1200));
-    return originalFetch(...file);
+    return originalFetch(...request);
   };
   const places = [960, 320].map(width => {
     const place = document.body.appendChild(document.createElement('div'));
@@ -110,7 +110,7 @@ function playInOlderPage(playlist: string): Promise<string[]> {
       playStop: () => resolve(received),
     };
     player.createPlayer({ type: 'tss', streamEl: places[0], headEl: places[1], events });
-    player.reStart({ url: playlist, pos: 77, urlList: '[]' });
+    player.reStart({ url: playlistPath, pos: 77, urlList: '[]' });
   });
 }
 

@@ -11,8 +11,8 @@ const server = {
   /** Whether it takes no offers, and makes its own. */
   makesOffers: false,
   /** How often it was asked for the stream. */
-  offers: 0,
-  tracks: { video: movingPicture(), audio: tone() } as Record<string, MediaStreamTrack | null>,
+  offerCount: 0,
+  tracks: { video: createMovingPicture(), audio: createTone() } as Record<string, MediaStreamTrack | null>,
   sessions: new Map<string, RTCPeerConnection>(),
 
   end(): void {
@@ -31,7 +31,7 @@ const server = {
       await server.sessions.get(address)!.setRemoteDescription({ type: 'answer', sdp: body as string });
       return new Response();
     }
-    server.offers += 1;
+    server.offerCount += 1;
     if (server.status === 0) throw new TypeError('Failed to fetch');
     const isAllowed =
       (headers as Headers).get('authorization') === 'Bearer ticket' && !address.endsWith('/closed');
@@ -39,7 +39,7 @@ const server = {
     if (status !== 201) return new Response('', { status });
 
     const peer = new RTCPeerConnection();
-    const location = `${address}/${server.offers}`;
+    const location = `${address}/${server.offerCount}`;
     server.sessions.set(location, peer);
     if (server.makesOffers) for (const kind of ['audio', 'video']) peer.addTransceiver(kind);
     else await peer.setRemoteDescription({ type: 'offer', sdp: body as string });
@@ -58,7 +58,7 @@ const server = {
   },
 };
 
-function movingPicture(): MediaStreamTrack {
+function createMovingPicture(): MediaStreamTrack {
   const canvas = document.createElement('canvas');
   const context = canvas.getContext('2d')!;
   setInterval(() => {
@@ -68,7 +68,7 @@ function movingPicture(): MediaStreamTrack {
   return canvas.captureStream().getVideoTracks()[0]!;
 }
 
-function tone(): MediaStreamTrack {
+function createTone(): MediaStreamTrack {
   const context = new AudioContext();
   const source = new OscillatorNode(context);
   const destination = context.createMediaStreamDestination();
@@ -90,9 +90,9 @@ const live = new LiveClient();
 const heard: string[] = [];
 const errors: string[] = [];
 /** The brightness of each frame that a renderer was given. */
-const frames: number[] = [];
+const frameBrightness: number[] = [];
 const renderer = {
-  fill: (_width: number, _height: number, planes: Uint8Array) => void frames.push(planes[0]!),
+  fill: (_width: number, _height: number, planes: Uint8Array) => void frameBrightness.push(planes[0]!),
   render() {},
 };
 
@@ -109,4 +109,4 @@ for (const event of ['onFirstVideo', 'onInterrupted', 'onError', 'onCompleted'])
   live.on(event, code => heard.push(`${event} ${code}`));
 addEventListener('error', ({ message }) => errors.push(message));
 globalThis.fetch = server.answer as typeof fetch;
-Object.assign(globalThis, { server, refuseOnce, live, heard, errors, frames, play });
+Object.assign(globalThis, { server, refuseOnce, live, heard, errors, frameBrightness, play });

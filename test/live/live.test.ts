@@ -15,48 +15,48 @@ let page: Page;
 
 beforeAll(async () => {
   real = await startRealShell(undefined, [['autoplay-policy', 'no-user-gesture-required']]);
-  const entry = fileURLToPath(new URL('./entry.ts', import.meta.url));
-  const { outputFiles } = await build({ entryPoints: [entry], bundle: true, write: false });
+  const entryPath = fileURLToPath(new URL('./entry.ts', import.meta.url));
+  const { outputFiles } = await build({ entryPoints: [entryPath], bundle: true, write: false });
   ({ page } = real.shell.windows.create({ width: 400, height: 300 }));
-  await page.loadURL(real.page(`<script>${outputFiles[0]!.text}</script>`));
+  await page.loadURL(real.servePage(`<script>${outputFiles[0]!.text}</script>`));
 });
 afterEach(async () => expect(await run('errors')).toEqual([]));
 afterAll(() => real[Symbol.asyncDispose]());
 
 const run = (code: string) => page.executeJavaScript(code);
-const heard = () => expect.poll(() => run('heard'));
-const sessions = () => run('server.sessions.size');
+const expectHeard = () => expect.poll(() => run('heard'));
+const countSessions = () => run('server.sessions.size');
 
 test("the teacher's stream comes back by itself after the media server was away", async () => {
   const id = await run('play()');
-  await heard().toEqual([`onFirstVideo ${id}`]);
-  await run('server.status = 0; server.end(); server.offers = 0');
-  await heard().toEqual([`onFirstVideo ${id}`, 'onInterrupted -1']);
+  await expectHeard().toEqual([`onFirstVideo ${id}`]);
+  await run('server.status = 0; server.end(); server.offerCount = 0');
+  await expectHeard().toEqual([`onFirstVideo ${id}`, 'onInterrupted -1']);
   await delay(4000);
   // A class that asks too often could keep the server down.
-  expect(await run('server.offers')).toBeLessThan(5);
-  await run(`server.status = 201; frames.length = 0; dispatchEvent(new Event('online'))`);
-  await heard().toEqual([`onFirstVideo ${id}`, 'onInterrupted -1', `onFirstVideo ${id}`]);
-  await expect.poll(() => run('new Set(frames).size')).toBeGreaterThan(5);
+  expect(await run('server.offerCount')).toBeLessThan(5);
+  await run(`server.status = 201; frameBrightness.length = 0; dispatchEvent(new Event('online'))`);
+  await expectHeard().toEqual([`onFirstVideo ${id}`, 'onInterrupted -1', `onFirstVideo ${id}`]);
+  await expect.poll(() => run('new Set(frameBrightness).size')).toBeGreaterThan(5);
   await run(`live.destroy(${id})`);
-  expect(await sessions()).toBe(0);
+  expect(await countSessions()).toBe(0);
 });
 
 test('a teacher who comes as a playlist is shown when it is there', async () => {
   let isThere = false;
-  const film = new URL('../../service/offline/film/', import.meta.url);
+  const filmFolder = new URL('../../service/offline/film/', import.meta.url);
   const host = createServer(({ url, headers }, response) => {
     response.setHeader('access-control-allow-origin', headers.origin!);
     response.setHeader('access-control-allow-credentials', 'true');
-    if (isThere) response.end(readFileSync(new URL(`.${url!.replace(/\.ts$/, '.mpegts')}`, film)));
+    if (isThere) response.end(readFileSync(new URL(`.${url!.replace(/\.ts$/, '.mpegts')}`, filmFolder)));
     else response.writeHead(404).end();
   }).listen(0, '127.0.0.1');
   await once(host, 'listening');
   const { port } = host.address() as AddressInfo;
   await run(`heard.length = 0; live.pullAndPlay(1, { cdn_url: 'http://127.0.0.1:${port}/index.m3u8' })`);
-  await heard().toEqual(['onInterrupted 4']);
+  await expectHeard().toEqual(['onInterrupted 4']);
   isThere = true;
-  await heard().toEqual(['onInterrupted 4', 'onFirstVideo 1']);
+  await expectHeard().toEqual(['onInterrupted 4', 'onFirstVideo 1']);
   await run('live.destroy(1)');
   host.close();
   host.closeAllConnections();
@@ -65,28 +65,28 @@ test('a teacher who comes as a playlist is shown when it is there', async () => 
 test('if the first of two addresses refuses the student, the second one is played', async () => {
   const addresses = `{ cdn_url: '/closed', cdn_url_list: ['http://media/class/whep'] }`;
   await run(`heard.length = 0; live.pullAndPlay(1, ${addresses})`);
-  await heard().toEqual(['onFirstVideo 1']);
+  await expectHeard().toEqual(['onFirstVideo 1']);
   await run('live.destroy(1)');
 });
 
 test('a class that has not begun is shown when it begins; a student who may not watch is told so once', async () => {
   await run('server.status = 404');
   const id = await run('play()');
-  await heard().toEqual(['onInterrupted 404']);
+  await expectHeard().toEqual(['onInterrupted 404']);
   await run('server.status = 201');
-  await heard().toEqual(['onInterrupted 404', `onFirstVideo ${id}`]);
+  await expectHeard().toEqual(['onInterrupted 404', `onFirstVideo ${id}`]);
   await run('server.status = 403; server.end()');
-  await heard().toEqual(['onInterrupted 404', `onFirstVideo ${id}`, 'onInterrupted -1', 'onError 403']);
-  await run('server.offers = 0');
+  await expectHeard().toEqual(['onInterrupted 404', `onFirstVideo ${id}`, 'onInterrupted -1', 'onError 403']);
+  await run('server.offerCount = 0');
   await delay(2000);
-  expect(await run('server.offers')).toBe(0);
+  expect(await run('server.offerCount')).toBe(0);
 
   // Some pages ask again at once.
   await run(
     `live.on('onError', (code, reason, id) => live.pullAndPlay(id, { cdn_url: '/class/whep' })); play()`,
   );
   await delay(3000);
-  expect(await run('server.offers')).toBeLessThan(8);
+  expect(await run('server.offerCount')).toBeLessThan(8);
   await run('live.destroy(); server.status = 201');
 });
 
@@ -99,19 +99,19 @@ test.each([
   const id = await run(`server.${setting}, live.getStatus(), play()`);
   await expect.poll(() => run(`live.getElement(${id}).currentTime`)).toBeGreaterThan(0.5);
   await run('live.stop()');
-  expect(await sessions()).toBe(0);
+  expect(await countSessions()).toBe(0);
   await run('live.destroy()');
 });
 
-test.each([0, 5, 50, 500])('a page that leaves after %d ms leaves nothing on the server', async pause => {
+test.each([0, 5, 50, 500])('a page that leaves after %d ms leaves nothing on the server', async pauseMs => {
   await run(`(async () => {
     const id = await play();
     live.pullAndPlay(id, { cdn_url: '/class/whep' });
-    await new Promise(resolve => setTimeout(resolve, ${pause}));
+    await new Promise(resolve => setTimeout(resolve, ${pauseMs}));
     live.stop(id);
     live.destroy(id);
     live.destroy(id);
   })()`);
   await delay(500);
-  expect(await sessions()).toBe(0);
+  expect(await countSessions()).toBe(0);
 });

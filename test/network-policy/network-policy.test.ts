@@ -15,7 +15,7 @@ import { prepareShell } from '../support/client-shell';
 const PAGES: Peer = {
   name: 'pages',
   routes: [
-    { path: /^\/pages\/(.+)$/, answer: (_, match) => html(`<title>${match![1]}</title>`) },
+    { path: /^\/pages\/(.+)$/, answer: (_, match) => htmlAnswer(`<title>${match![1]}</title>`) },
     {
       path: '/school',
       answer: ({ query }) => ({
@@ -32,9 +32,12 @@ const PAGES: Peer = {
     { path: /^\/liveui\//, answer: ({ host }) => ({ body: { host } }) },
   ],
 };
-const html = (body: string) => ({ body: `<!doctype html>${body}`, headers: { 'content-type': 'text/html' } });
+const htmlAnswer = (body: string) => ({
+  body: `<!doctype html>${body}`,
+  headers: { 'content-type': 'text/html' },
+});
 
-const MODULE = {
+const MODULE_FILES = {
   'index.html': `<!doctype html><link rel="stylesheet" href="css/a.css"><script src="js/a.js"></script><p>`,
   'js/a.js': 'globalThis.answer = 42',
   'css/a.css': 'p { width: 77px }',
@@ -42,12 +45,12 @@ const MODULE = {
 
 let service: Service;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
-let client: typeof import('../../src/network');
+let clientNetwork: typeof import('../../src/network');
 let page: Page;
 
 /** Serves only the module's page, and drops all other requests, as if the server failed once the page is loaded. */
 const moduleServer = createServer(certificate, (request, response) => {
-  if (request.url?.startsWith('/static/fe/room/index.html')) response.end(MODULE['index.html']);
+  if (request.url?.startsWith('/static/fe/room/index.html')) response.end(MODULE_FILES['index.html']);
   else request.socket.destroy();
 });
 
@@ -56,7 +59,7 @@ beforeAll(async () => {
   await Promise.all([service.openHost('old'), service.openHost('new')]);
   await new Promise<void>(resolve => moduleServer.listen(0, '127.0.0.1', resolve));
   shell = await prepareShell({
-    service: service.origin,
+    serviceUrl: service.origin,
     config: { pc_unsafe_block: 1, oskal_force: { pc_unsafe_block_showpage_combine: 1, pc_lorq_switch: 1 } },
     files: {
       'static/own/page.html': '<!doctype html><title>own</title><script src="part.js"></script>',
@@ -64,7 +67,7 @@ beforeAll(async () => {
       'dist-render/render/pages/unSafe/index.html': '<!doctype html><title>unsafe</title>',
     },
   });
-  client = await import('../../src/network');
+  clientNetwork = await import('../../src/network');
   const { studentAppConfig } = await import('../../src/config');
   const { grayControl } = await import('../../src/settings/gray-control');
   const { application, windows } = shell;
@@ -78,12 +81,12 @@ beforeAll(async () => {
   );
   studentAppConfig._bootstrap();
   grayControl.setInitConfig();
-  await client.protocolManager._bootstrap();
+  await clientNetwork.protocolManager._bootstrap();
   await application.start();
-  client.protocolManager._whenAppReady();
-  client.localLoadManager._initProtocol();
-  await client.doubleCloud.initLocalRules();
-  client.requestInterceptor.initIntercept();
+  clientNetwork.protocolManager._whenAppReady();
+  clientNetwork.localLoadManager._initProtocol();
+  await clientNetwork.doubleCloud.initLocalRules();
+  clientNetwork.requestInterceptor.initIntercept();
   page = windows.create({ show: false }).page;
 });
 afterAll(async () => {
@@ -101,7 +104,7 @@ const hostOf = (name: string) => new URL(service.originOf(name)).host;
 test('a request to an old host arrives once, at the host that the rules name', async () => {
   settings.beforeClassRules = { cfg: [{ domain: hostOf('new'), patterns: ['/liveui/'] }] };
   await new Promise(resolve => setTimeout(resolve, 600));
-  await client.doubleCloud.updateBeforeClassRules();
+  await clientNetwork.doubleCloud.updateBeforeClassRules();
 
   await page.loadURL(`${service.origin}/pages/a`);
   const call = `fetch('${service.originOf('old')}/liveui/a', { method: 'POST', body: 'text' }).then(r => r.json())`;
@@ -120,22 +123,27 @@ test('a request to an old host arrives once, at the host that the rules name', a
 test('a request that the rules move to another host keeps its cookies, even from a worker or after a redirect', async () => {
   settings.beforeClassRules = { cfg: [{ domain: 'spare.test', patterns: ['/liveui/'] }] };
   await new Promise(resolve => setTimeout(resolve, 600));
-  await client.doubleCloud.updateBeforeClassRules();
+  await clientNetwork.doubleCloud.updateBeforeClassRules();
   await page.loadURL(`${service.origin}/pages/a`);
   await shell.network.cookies.set({ url: service.origin, name: 'session', value: 'kept' });
-  const call = (path: string) =>
+  const fetchScript = (path: string) =>
     `fetch('${service.origin}/liveui/${path}', { credentials: 'include' }).then(r => r.text())`;
-  const inWorker = (path: string) => `new Promise(done => {
-    const text = \`${call(path)}.then(postMessage, error => postMessage(String(error)))\`;
+  const fetchInWorkerScript = (path: string) => `new Promise(done => {
+    const text = \`${fetchScript(path)}.then(postMessage, error => postMessage(String(error)))\`;
     new Worker(URL.createObjectURL(new Blob([text]))).onmessage = ({ data }) => done(data);
   })`;
-  const arrived: Record<string, unknown> = {};
-  for (const code of [call('there'), call('led'), inWorker('there'), inWorker('led')]) {
+  const receivedHeaders: Record<string, unknown> = {};
+  for (const code of [
+    fetchScript('there'),
+    fetchScript('led'),
+    fetchInWorkerScript('there'),
+    fetchInWorkerScript('led'),
+  ]) {
     service.requests.length = 0;
     await page.executeJavaScript(code);
-    arrived[code] = requestsTo('/liveui/there').map(({ headers }) => [headers.host, headers.cookie]);
+    receivedHeaders[code] = requestsTo('/liveui/there').map(({ headers }) => [headers.host, headers.cookie]);
   }
-  expect(Object.values(arrived)).toEqual(Array(4).fill([['spare.test', 'session=kept']]));
+  expect(Object.values(receivedHeaders)).toEqual(Array(4).fill([['spare.test', 'session=kept']]));
 });
 
 test('an unsafe page is replaced, and the way back does not lead to it', async () => {
@@ -153,26 +161,26 @@ test.each([
   ['a page of the service', () => service.origin],
 ])(
   '%s that removes unknown arguments opens, has its cookies, and keeps its state at a reload',
-  async (_, host) => {
-    await page.loadURL(`${host()}/school`);
+  async (_, getOrigin) => {
+    await page.loadURL(`${getOrigin()}/school`);
     expect(await page.executeJavaScript('document.cookie')).toContain('arguments=0');
-    const loaded = new Promise<void>(resolve => page.once('did-finish-load', () => resolve()));
+    const whenLoaded = new Promise<void>(resolve => page.once('did-finish-load', () => resolve()));
     await page.executeJavaScript(
       `history.pushState('mine', '', '/pages/step'); setTimeout(() => location.reload()); 1`,
     );
-    await loaded;
+    await whenLoaded;
     expect(await page.executeJavaScript('history.state')).toBe('mine');
   },
 );
 
 test("the client's own pages see their query and fragment, reach the service, and no file outside the application", async () => {
   await page.loadURL('vedozeroz://static/own/page.html?a=1#/room');
-  const pageFacts = '[document.title, part, location.search, location.hash, location.host]';
-  expect(await page.executeJavaScript(pageFacts)).toEqual(['own', 1, '?a=1', '#/room', 'static']);
-  const outside = ['%2e%2e/%2e%2e/%2e%2e/data', '..%2f..%2f..%2f..%2fetc/passwd', '/etc/passwd'];
-  const statuses = `Promise.all(${JSON.stringify(outside)}.map(path =>
+  const pageFactsScript = '[document.title, part, location.search, location.hash, location.host]';
+  expect(await page.executeJavaScript(pageFactsScript)).toEqual(['own', 1, '?a=1', '#/room', 'static']);
+  const outsidePaths = ['%2e%2e/%2e%2e/%2e%2e/data', '..%2f..%2f..%2f..%2fetc/passwd', '/etc/passwd'];
+  const statusesScript = `Promise.all(${JSON.stringify(outsidePaths)}.map(path =>
     fetch('vedozeroz://static/' + path).then(r => r.status)))`;
-  expect(await page.executeJavaScript(statuses)).toEqual([404, 404, 404]);
+  expect(await page.executeJavaScript(statusesScript)).toEqual([404, 404, 404]);
 
   const call = `fetch('/*needredirect*/liveui/own').then(r => r.status)`;
   expect(await page.executeJavaScript(call)).toBe(200);
@@ -184,29 +192,33 @@ test("the service's and the client's pages can read files of containers, and no 
   const path = join(APP_USER_LOCAL_TEMP_PATH, 'lecture.html');
   await mkdir(dirname(path), { recursive: true });
   await writeFile(path, '<!doctype html><title>lecture</title><script>title = document.title</script>');
-  const file = client.protocolConvert._localFile2ProtocolUrl(path, 'qelliveprotocol');
-  const mapped = file.replace(/^qelliveprotocol:\/\/([^/]+)/, 'https://$1.qelliveprotocol');
-  const read = (url: string) => `fetch('${url}').then(r => r.text(), () => 'refused')`;
-  const inWorker = `new Promise(done => {
-    const text = \`${read(mapped)}.then(postMessage)\`;
+  const fileUrl = clientNetwork.protocolConvert._localFile2ProtocolUrl(path, 'qelliveprotocol');
+  const mappedUrl = fileUrl.replace(/^qelliveprotocol:\/\/([^/]+)/, 'https://$1.qelliveprotocol');
+  const readScript = (url: string) => `fetch('${url}').then(r => r.text(), () => 'refused')`;
+  const readInWorkerScript = `new Promise(done => {
+    const text = \`${readScript(mappedUrl)}.then(postMessage)\`;
     new Worker(URL.createObjectURL(new Blob([text]))).onmessage = e => done(e.data);
   })`;
-  const readAll = (...reads: string[]) => page.executeJavaScript(`Promise.all([${reads}])`);
+  const runAll = (...scripts: string[]) => page.executeJavaScript(`Promise.all([${scripts}])`);
 
   await page.loadURL(`${service.origin}/pages/own`);
   const lecture = expect.stringContaining('lecture');
-  expect(await readAll(read(file), read(mapped))).toEqual([lecture, lecture]);
-  await page.loadURL(file);
+  expect(await runAll(readScript(fileUrl), readScript(mappedUrl))).toEqual([lecture, lecture]);
+  await page.loadURL(fileUrl);
   expect(await page.executeJavaScript('title')).toBe('lecture');
 
-  const stranger = 'http://stranger.test/pages/stranger';
-  await page.loadURL(stranger);
-  expect(await readAll(read(file), read(mapped), inWorker)).toEqual(['refused', 'refused', 'refused']);
-  for (const url of [file, mapped, `http://stranger.test/to-file?url=${encodeURIComponent(file)}`]) {
-    await page.loadURL(stranger);
-    const refused = new Promise<void>(resolve => page.once('did-fail-load', () => resolve()));
+  const strangerUrl = 'http://stranger.test/pages/stranger';
+  await page.loadURL(strangerUrl);
+  expect(await runAll(readScript(fileUrl), readScript(mappedUrl), readInWorkerScript)).toEqual([
+    'refused',
+    'refused',
+    'refused',
+  ]);
+  for (const url of [fileUrl, mappedUrl, `http://stranger.test/to-file?url=${encodeURIComponent(fileUrl)}`]) {
+    await page.loadURL(strangerUrl);
+    const whenRefused = new Promise<void>(resolve => page.once('did-fail-load', () => resolve()));
     await page.executeJavaScript(`setTimeout(() => { location.href = '${url}' }); 1`);
-    await refused;
+    await whenRefused;
     expect(await page.executeJavaScript('document.title')).not.toBe('lecture');
   }
 });
@@ -214,15 +226,15 @@ test("the service's and the client's pages can read files of containers, and no 
 test('a cached module loads its scripts and styles from the disk when its server fails', async () => {
   const { APP_USER_DATA_PATH } = await import('../../src/config');
   const { grayControl } = await import('../../src/settings/gray-control');
-  const tree = join(APP_USER_DATA_PATH, 'preload');
-  await writeFiles(join(tree, 'room/v1'), MODULE);
-  const room = { localRoutes: [join(tree, 'room/v1/index.html')] };
-  await writeFiles(tree, { 'prefix.json': JSON.stringify({ prefix_path: '/static/fe', room }) });
+  const cacheFolder = join(APP_USER_DATA_PATH, 'preload');
+  await writeFiles(join(cacheFolder, 'room/v1'), MODULE_FILES);
+  const room = { localRoutes: [join(cacheFolder, 'room/v1/index.html')] };
+  await writeFiles(cacheFolder, { 'prefix.json': JSON.stringify({ prefix_path: '/static/fe', room }) });
   grayControl.cacheVantorConfig({
     pcStudentGlobalConfig: '{"zorudurez":{"lorq":{"open":true,"modules":[]}}}',
   });
   moduleHosts.modules = {};
-  await client.localLoadManager.init();
+  await clientNetwork.localLoadManager.init();
 
   await page.loadURL('https://fronts.test/static/fe/room/index.html');
   expect(await page.executeJavaScript('[answer, document.querySelector("p").offsetWidth]')).toEqual([42, 77]);
@@ -231,19 +243,19 @@ test('a cached module loads its scripts and styles from the disk when its server
 test('a page can seek in a recording that belongs to courseware', async () => {
   const { APP_USER_LOCAL_TEMP_PATH } = await import('../../src/config');
   await writeFiles(join(APP_USER_LOCAL_TEMP_PATH, 'Courseware/app'), { '课 1.wav': silence(600) });
-  const { HttpServer } = client;
+  const { HttpServer } = clientNetwork;
   HttpServer.serverRestart();
   const address = () => new URL(`http://127.0.0.1:${HttpServer.getDefaultPort()}`);
   await expect.poll(() => HttpServer.serves(address())).toBe(true);
   await page.loadURL('https://fronts.test/static/fe/room/index.html');
-  const seek = `new Promise((resolve, reject) => {
+  const seekScript = `new Promise((resolve, reject) => {
     const video = document.createElement('video');
     video.onerror = () => reject(new Error(video.error.message));
     video.onloadedmetadata = () => { video.currentTime = 500; };
     video.onseeked = () => resolve([video.seekable.end(0), video.currentTime]);
     video.src = 'https://cdn.test/x/courseware_local_app/课 1.wav';
   })`;
-  expect(await page.executeJavaScript(seek)).toEqual([600, 500]);
+  expect(await page.executeJavaScript(seekScript)).toEqual([600, 500]);
 });
 
 test('a switch that changes in the service has its new value after the next fetch', async () => {
@@ -256,8 +268,8 @@ test('a switch that changes in the service has its new value after the next fetc
 });
 
 async function writeFiles(folder: string, files: Record<string, string | Uint8Array>): Promise<void> {
-  for (const [name, content] of Object.entries(files)) {
-    await mkdir(dirname(join(folder, name)), { recursive: true });
-    await writeFile(join(folder, name), content);
+  for (const [path, content] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, path)), { recursive: true });
+    await writeFile(join(folder, path), content);
   }
 }

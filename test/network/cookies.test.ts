@@ -2,34 +2,37 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { CookieStore } from '../../src/shell/network/cookie-store';
-import { newFolder, startRealShell } from '../support/real-shell';
+import { createFolder, startRealShell } from '../support/real-shell';
 
 const url = 'https://service.test/';
-const session = { url, name: 'session', value: 'mine', expirationDate: Date.now() / 1000 + 1000 };
+const sessionCookie = { url, name: 'session', value: 'mine', expirationDate: Date.now() / 1000 + 1000 };
 
 test('a domain cookie applies to all hosts of the domain, a host cookie to one host; both can be removed', async () => {
   await using real = await startRealShell();
   const { cookies } = real.shell.network;
   await cookies.set({ url, name: 'all', value: '1', domain: 'service.test' });
   await cookies.set({ url, name: 'own', value: '1' });
-  const names = async (address: string) =>
+  const listNames = async (address: string) =>
     (await cookies.get({ url: address })).map(({ name }) => name).toSorted();
-  expect([await names(url), await names('https://class.service.test/')]).toEqual([['all', 'own'], ['all']]);
+  expect([await listNames(url), await listNames('https://class.service.test/')]).toEqual([
+    ['all', 'own'],
+    ['all'],
+  ]);
   for (const name of ['all', 'own']) await cookies.remove(url, name);
   expect(await cookies.get({})).toEqual([]);
 });
 
 test.each(['killed', 'closed'])('a sign-in is kept if the browser is %s a moment later', async end => {
-  const folder = newFolder();
+  const folder = createFolder();
   await using first = await startRealShell(folder);
   const { cookies } = first.shell.network;
-  await cookies.set(session);
+  await cookies.set(sessionCookie);
   if (end === 'closed') await first.engine.close();
   else {
     await cookies.flush();
-    const gone = new Promise(resolve => first.engine.onGone(resolve));
+    const whenGone = new Promise(resolve => first.engine.onGone(resolve));
     first.engine.kill();
-    await gone;
+    await whenGone;
   }
   await using next = await startRealShell(folder);
   expect(await next.shell.network.cookies.get({ url })).toMatchObject([{ name: 'session', value: 'mine' }]);
@@ -39,16 +42,16 @@ test('what has come by plain http in the name of the service is deleted when the
   await using real = await startRealShell();
   real.shell.network.setOwnPages({ includes: address => address.startsWith(url), domains: () => [] });
   const { cookies } = real.shell.network as unknown as { cookies: CookieStore };
-  const planted = 'http://service.test/';
-  const places = { own: url, planted, '': planted, partner: 'http://partner.test/' };
-  for (const [name, address] of Object.entries(places)) await cookies.set({ url: address, name, value: '1' });
+  const plantedUrl = 'http://service.test/';
+  const urls = { own: url, planted: plantedUrl, '': plantedUrl, partner: 'http://partner.test/' };
+  for (const [name, address] of Object.entries(urls)) await cookies.set({ url: address, name, value: '1' });
   cookies.attach(real.engine.browser);
-  const names = async () => (await cookies.get({})).map(({ name }) => name).toSorted();
-  await expect.poll(names).toEqual(['own', 'partner']);
+  const listNames = async () => (await cookies.get({})).map(({ name }) => name).toSorted();
+  await expect.poll(listNames).toEqual(['own', 'partner']);
 });
 
 test('the settings of the browser are written for its first start only', async () => {
-  const folder = newFolder();
+  const folder = createFolder();
   await using first = await startRealShell(folder);
   await first.engine.close();
   // Makes a write fail.
@@ -60,8 +63,8 @@ test('the settings of the browser are written for its first start only', async (
 
 test('pages of the service may store data even where third-party cookies are blocked', async () => {
   // Private windows always block them, as some administrators do.
-  await using real = await startRealShell(newFolder(), [['incognito', '']]);
+  await using real = await startRealShell(createFolder(), [['incognito', '']]);
   const { page } = real.shell.windows.create();
-  await page.loadURL(real.page("<script>localStorage.name = '子涵'</script>"));
+  await page.loadURL(real.servePage("<script>localStorage.name = '子涵'</script>"));
   expect(await page.executeJavaScript('localStorage.name')).toBe('子涵');
 });

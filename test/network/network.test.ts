@@ -12,12 +12,12 @@ import type { EngineSession } from '../../src/shell/engine/session';
 import type { Page, RequestDetails, Window } from '../../src/shell/types';
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-network-'));
-const root = join(folder, 'application');
+const appFolder = join(folder, 'application');
 
 /** Seconds of silence in the sound file: so many that the player skips the middle when it seeks. */
-const SECONDS = 2000;
+const SILENCE_SECONDS = 2000;
 
-const html = (response: ServerResponse, body: string, headers: Record<string, string | string[]> = {}) =>
+const sendHtml = (response: ServerResponse, body: string, headers: Record<string, string | string[]> = {}) =>
   response
     .writeHead(200, { 'content-type': 'text/html; charset=utf-8', ...headers })
     .end(`<!doctype html>${body}`);
@@ -26,14 +26,14 @@ const html = (response: ServerResponse, body: string, headers: Record<string, st
 const asBytes = (text: string) => Buffer.from(text).toString('latin1');
 
 const routes: Record<string, (request: IncomingMessage, response: ServerResponse) => void> = {
-  '/page': (_, response) => html(response, '<title>page</title>'),
+  '/page': (_, response) => sendHtml(response, '<title>page</title>'),
   '/breakout': (_, response) =>
-    html(
+    sendHtml(
       response,
       '<title>breakout</title><script>if (top !== self) top.location = self.location.href</script>',
     ),
   '/login': (_, response) =>
-    html(response, '<script>first = document.cookie</script>', {
+    sendHtml(response, '<script>first = document.cookie</script>', {
       'set-cookie': [
         'none=1; SameSite=None; Secure',
         'lax=1; SameSite=Lax',
@@ -48,11 +48,11 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
     response.writeHead(200, { 'set-cookie': request.url!.split('?')[1] }).end(),
   '/referrer': (request, response) => response.end(request.headers.referer),
   '/away': (_, response) =>
-    response.writeHead(302, { location: `${base.replace('localhost', '127.0.0.1')}/referrer` }).end(),
+    response.writeHead(302, { location: `${baseUrl.replace('localhost', '127.0.0.1')}/referrer` }).end(),
   '/passed-on': (_, response) =>
-    response.writeHead(307, { location: `${base.replace('localhost', '127.0.0.1')}/echo` }).end(),
+    response.writeHead(307, { location: `${baseUrl.replace('localhost', '127.0.0.1')}/echo` }).end(),
   '/calling': (_, response) =>
-    html(
+    sendHtml(
       response,
       '<script>fetch("/echo", { method: "PUT" }).then(async r => parent.postMessage(await r.json(), "*"))</script>',
     ),
@@ -75,7 +75,7 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
     response.end(JSON.stringify({ type: type.replace(/; boundary.*/, ''), lengths }));
   },
   '/two-messages': (_, response) =>
-    html(response, '<script>for (const word of [1, 2]) parent.postMessage(word, "*")</script>'),
+    sendHtml(response, '<script>for (const word of [1, 2]) parent.postMessage(word, "*")</script>'),
   '/a.pdf': (_, response) =>
     response.writeHead(200, { 'content-type': 'application/pdf', 'x-frame-options': 'DENY' }).end('%PDF-1.4'),
   '/to-own': (_, response) =>
@@ -85,23 +85,23 @@ const server = createServer((request, response) =>
   (routes[request.url!.split('?')[0]!] ?? routes['/page']!)(request, response),
 ).listen(0, '127.0.0.1');
 
-let base: string;
+let baseUrl: string;
 let window: Window;
 let page: Page;
 
 beforeAll(async () => {
-  mkdirSync(join(root, 'static'), { recursive: true });
+  mkdirSync(join(appFolder, 'static'), { recursive: true });
   writeFileSync(
-    join(root, 'static/page.html'),
+    join(appFolder, 'static/page.html'),
     '<!doctype html><title>own</title><script src="part.js"></script>',
   );
-  writeFileSync(join(root, 'static/part.js'), 'globalThis.part = document.currentScript.src');
+  writeFileSync(join(appFolder, 'static/part.js'), 'globalThis.part = document.currentScript.src');
   writeFileSync(
-    join(root, 'static/worker.js'),
+    join(appFolder, 'static/worker.js'),
     'fetch("vedozeroz://static/part.js").then(r => postMessage(r.status))',
   );
-  writeFileSync(join(root, 'static/frame.html'), '<script>parent.postMessage(0, "*")</script>');
-  writeFileSync(join(root, 'static/a.wav'), silence(SECONDS));
+  writeFileSync(join(appFolder, 'static/frame.html'), '<script>parent.postMessage(0, "*")</script>');
+  writeFileSync(join(appFolder, 'static/a.wav'), silence(SILENCE_SECONDS));
   writeFileSync(join(folder, 'secret.txt'), 'secret');
 
   application.setPath('appData', join(folder, 'data'));
@@ -114,16 +114,16 @@ beforeAll(async () => {
     { scheme: 'disk', privileges: { ...privileges, folderOrigins: true } },
   ]);
   // A handler that checks nothing: only the standard form of the address keeps it inside its folder.
-  const pathOf = (url: string) => join(root, url.replace(/^\w+:\/\//, '').replace(/[?#].*$/, ''));
+  const pathOf = (url: string) => join(appFolder, url.replace(/^\w+:\/\//, '').replace(/[?#].*$/, ''));
   for (const scheme of ['vedozeroz', 'disk'])
     network.schemes.handleFile(scheme, url => ({ path: pathOf(url) }));
   network.schemes.handleStream('brask', async url => ({
     headers: { 'content-type': 'text/plain' },
     data: url,
   }));
-  network.allowFiles(join(root, 'static'));
+  network.allowFiles(join(appFolder, 'static'));
   await application.start();
-  base = `http://localhost:${(server.address() as AddressInfo).port}`;
+  baseUrl = `http://localhost:${(server.address() as AddressInfo).port}`;
   window = windows.create({ show: false });
   const view = windows.createView();
   window.addView(view);
@@ -138,10 +138,10 @@ afterEach(() => {
 });
 
 afterAll(async () => {
-  const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
+  const exitSpy = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
   application.quit();
-  await vi.waitUntil(() => exit.mock.calls.length > 0, { timeout: 20_000 });
-  exit.mockRestore();
+  await vi.waitUntil(() => exitSpy.mock.calls.length > 0, { timeout: 20_000 });
+  exitSpy.mockRestore();
   server.closeAllConnections();
   server.close();
   rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
@@ -160,7 +160,7 @@ test("a page of the client's own scheme has its query, its hash and an origin of
     'https://static/part.js',
   ]);
   await run("localStorage.setItem('mine', 'yes')");
-  await page.loadURL(`${base}/page`);
+  await page.loadURL(`${baseUrl}/page`);
   expect(await run("localStorage.getItem('mine')")).toBeNull();
   await page.loadURL('vedozeroz://static/page.html');
   expect(await run("localStorage.getItem('mine')")).toBe('yes');
@@ -182,7 +182,7 @@ test('no way of writing ".." leads out of the application folder', async () => {
 });
 
 test("web pages can load addresses of the client's schemes as scripts, by fetch and as workers", async () => {
-  await page.loadURL(`${base}/page`);
+  await page.loadURL(`${baseUrl}/page`);
   const load = (tag: string, url: string) =>
     run(`new Promise(done => { const e = document.createElement('${tag}'); e.onload = e.onloadedmetadata = () => done('loaded');
       e.onerror = () => done('failed'); e.src = '${url}'; document.head.append(e); })`);
@@ -197,16 +197,16 @@ test("web pages can load addresses of the client's schemes as scripts, by fetch 
 });
 
 test("a page can navigate to an address of the client's scheme by script and by a server's redirect", async () => {
-  for (const [start, end] of [
+  for (const [startScript, endUrl] of [
     [
       "location.href = 'vedozeroz://static/page.html?by=script#x'",
       'vedozeroz://static/page.html?by=script#x',
     ],
-    [`location.href = '${base}/to-own'`, 'vedozeroz://static/page.html?from=web'],
+    [`location.href = '${baseUrl}/to-own'`, 'vedozeroz://static/page.html?from=web'],
   ] as const) {
-    await page.loadURL(`${base}/page`);
-    await run(`setTimeout(() => { ${start} })`);
-    await vi.waitUntil(() => page.url === end, { timeout: 20_000 });
+    await page.loadURL(`${baseUrl}/page`);
+    await run(`setTimeout(() => { ${startScript} })`);
+    await vi.waitUntil(() => page.url === endUrl, { timeout: 20_000 });
     await vi.waitUntil(() => !page.isLoading, { timeout: 20_000 });
     expect(await run('document.title')).toBe('own');
   }
@@ -216,9 +216,9 @@ test.each([
   ['vedozeroz', 'https://static'],
   ['disk', 'https://static--[0-9a-f]{16}.disk'],
 ])('many frames that open addresses of %s at once all load, and share one origin', async (scheme, origin) => {
-  await page.loadURL(`${base}/page`);
-  const failed: string[] = [];
-  const stop = page.on('did-fail-load', ({ url }) => failed.push(url));
+  await page.loadURL(`${baseUrl}/page`);
+  const failedUrls: string[] = [];
+  const stop = page.on('did-fail-load', ({ url }) => failedUrls.push(url));
   const origins = await run<string[]>(`new Promise(done => {
     const origins = [];
     addEventListener('message', ({ origin }) => origins.push(origin) === 12 && done(origins));
@@ -235,19 +235,19 @@ test.each([
     }
   })`);
   stop();
-  expect(failed).toEqual([]);
+  expect(failedUrls).toEqual([]);
   expect(new Set(origins).size).toBe(1);
   expect(origins[0]).toMatch(new RegExp(`^${origin}$`));
 });
 
 test("many frames of the client's schemes load in a frame whose window its page has kept early", async () => {
-  await page.loadURL(`${base}/page`);
-  const failed: string[] = [];
-  const stop = page.on('did-fail-load', ({ url }) => failed.push(url));
+  await page.loadURL(`${baseUrl}/page`);
+  const failedUrls: string[] = [];
+  const stop = page.on('did-fail-load', ({ url }) => failedUrls.push(url));
   await run(`
     heard = 0;
     const frame = document.createElement('iframe');
-    frame.src = '${base}/page';
+    frame.src = '${baseUrl}/page';
     document.body.append(frame);
     const kept = frame.contentWindow;
     frame.onload = () => {
@@ -259,42 +259,42 @@ test("many frames of the client's schemes load in a frame whose window its page 
   // On a busy computer a frame may load twice.
   await expect.poll(() => run('heard')).toBeGreaterThanOrEqual(12);
   stop();
-  expect(failed).toEqual([]);
+  expect(failedUrls).toEqual([]);
 });
 
 test("a newer load replaces a navigation to an address of the client's scheme", async () => {
-  for (const wait of [0, 5, 10, 15, 20, 25, 30, 40]) {
-    await page.loadURL(`${base}/page`);
+  for (const waitMs of [0, 5, 10, 15, 20, 25, 30, 40]) {
+    await page.loadURL(`${baseUrl}/page`);
     await run("setTimeout(() => { location.href = 'vedozeroz://static/page.html' }); 1");
-    await new Promise(resolve => setTimeout(resolve, wait));
-    await page.loadURL(`${base}/page?newer`);
+    await new Promise(resolve => setTimeout(resolve, waitMs));
+    await page.loadURL(`${baseUrl}/page?newer`);
   }
 });
 
 test.each(['https', 'own', 'file'])('a page can seek in media from an address of kind %s', async kind => {
   await page.loadURL('vedozeroz://static/page.html');
-  const file = pathToFileURL(join(root, 'static/a.wav')).href;
-  const url = { https: 'a.wav', own: 'vedozeroz://static/a.wav', file }[kind];
-  const played = run(`new Promise((done, fail) => {
+  const fileUrl = pathToFileURL(join(appFolder, 'static/a.wav')).href;
+  const url = { https: 'a.wav', own: 'vedozeroz://static/a.wav', file: fileUrl }[kind];
+  const playback = run(`new Promise((done, fail) => {
     const audio = new Audio('${url}');
     audio.onerror = () => fail(new Error(audio.error.message));
     audio.onloadedmetadata = () => { audio.currentTime = 1900; };
     audio.onseeked = () => done([Math.round(audio.duration), audio.currentTime]);
     setTimeout(() => fail(new Error('never sought')), 20_000);
   })`);
-  expect(await played).toEqual([SECONDS, 1900]);
+  expect(await playback).toEqual([SILENCE_SECONDS, 1900]);
 });
 
 test('local files are shown from allowed folders only', async () => {
-  await page.loadURL(`${base}/page`);
+  await page.loadURL(`${baseUrl}/page`);
   const read = (path: string) =>
     run(`fetch('${pathToFileURL(path).href}').then(async r => r.ok ? r.text() : r.status, () => 'failed')`);
-  expect(await read(join(root, 'static/part.js'))).toContain('globalThis.part');
+  expect(await read(join(appFolder, 'static/part.js'))).toContain('globalThis.part');
   expect(await read(join(folder, 'secret.txt'))).toBe(404);
 });
 
 test('a request that a hook redirects keeps its method, body and id, and arrives once', async () => {
-  await page.loadURL(`${base}/page`);
+  await page.loadURL(`${baseUrl}/page`);
   const seenRequests: RequestDetails[] = [];
   network.hooks.onBeforeRequest(details => {
     seenRequests.push(details);
@@ -305,49 +305,49 @@ test('a request that a hook redirects keeps its method, body and id, and arrives
   }));
   const answer = await run(`fetch('/old?a', { method: 'POST', body: '学生' }).then(r => r.json())`);
   expect(answer).toMatchObject({ method: 'POST', body: '学生', mark: 'on' });
-  expect(seenRequests.map(({ url }) => url)).toEqual([`${base}/old?a`, `${base}/echo?a`]);
+  expect(seenRequests.map(({ url }) => url)).toEqual([`${baseUrl}/old?a`, `${baseUrl}/echo?a`]);
   expect(new Set(seenRequests.map(({ id }) => id)).size).toBe(1);
   expect(seenRequests[0]).toMatchObject({
     resourceType: 'xhr',
     page,
-    frame: { isMainFrame: true, url: `${base}/page` },
+    frame: { isMainFrame: true, url: `${baseUrl}/page` },
   });
 
   seenRequests.length = 0;
-  const response = await network.request({ url: `${base}/old?b`, method: 'POST', body: 'main' });
+  const response = await network.request({ url: `${baseUrl}/old?b`, method: 'POST', body: 'main' });
   expect(await response.json()).toMatchObject({ method: 'POST', body: 'main', mark: 'on' });
   expect(seenRequests.map(({ url, page }) => [url, page])).toEqual([
-    [`${base}/old?b`, null],
-    [`${base}/echo?b`, null],
+    [`${baseUrl}/old?b`, null],
+    [`${baseUrl}/echo?b`, null],
   ]);
 });
 
 test('a page stays when it opens a PDF, which is saved', async () => {
   const browser = (windows as never as { browser(): EngineSession }).browser();
   await browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: folder });
-  await page.loadURL(`${base}/page`);
-  const failed: string[] = [];
-  const stop = page.on('did-fail-load', ({ description }) => failed.push(description));
+  await page.loadURL(`${baseUrl}/page`);
+  const failures: string[] = [];
+  const stop = page.on('did-fail-load', ({ description }) => failures.push(description));
   await run(`setTimeout(() => { location.href = '/a.pdf'; }); 1`);
   await expect.poll(() => existsSync(join(folder, 'a.pdf'))).toBe(true);
   stop();
-  expect(failed).toEqual(['ERR_ABORTED']);
+  expect(failures).toEqual(['ERR_ABORTED']);
   expect(await run('document.title')).toBe('page');
 });
 
 test('a page that tries to break out of a frame is shown, and not loaded again and again', async () => {
-  let loads = 0;
+  let loadCount = 0;
   network.hooks.onBeforeRequest(({ resourceType }) => {
-    if (resourceType === 'mainFrame') loads += 1;
+    if (resourceType === 'mainFrame') loadCount += 1;
     return {};
   });
-  await page.loadURL(`${base}/breakout`).catch(() => {});
+  await page.loadURL(`${baseUrl}/breakout`).catch(() => {});
   await new Promise(resolve => setTimeout(resolve, 1500));
-  expect([loads, await run('document.title')]).toEqual([2, 'breakout']);
+  expect([loadCount, await run('document.title')]).toEqual([2, 'breakout']);
 });
 
 test('a page gets all messages of a frame that it removes at the first one', async () => {
-  await page.loadURL(`${base}/page`);
+  await page.loadURL(`${baseUrl}/page`);
   const messages = run(`new Promise(done => {
     const heard = [];
     const frame = document.createElement('iframe');
@@ -357,14 +357,14 @@ test('a page gets all messages of a frame that it removes at the first one', asy
       frame.remove();
       setTimeout(done, 500, heard);
     });
-    frame.src = '${base.replace('localhost', '127.0.0.1')}/two-messages';
+    frame.src = '${baseUrl.replace('localhost', '127.0.0.1')}/two-messages';
     document.body.append(frame);
   })`);
   expect(await messages).toEqual([1, 2]);
 });
 
 test("a monitoring library finds the browser's own `fetch`, in the page or in a frame that it removes", async () => {
-  await page.loadURL(`${base}/page`);
+  await page.loadURL(`${baseUrl}/page`);
   const answer = await page.executeJavaScript(`{
     const frame = document.head.appendChild(document.createElement('iframe'));
     const { fetch: other } = frame.contentWindow;
@@ -376,14 +376,14 @@ test("a monitoring library finds the browser's own `fetch`, in the page or in a 
 });
 
 test('a page sees none of the file dialogs that the engine refuses to frames', async () => {
-  await page.loadURL(`${base}/page`);
+  await page.loadURL(`${baseUrl}/page`);
   expect(await run(`Object.getOwnPropertyNames(window).filter(name => /^show.*Picker$/.test(name))`)).toEqual(
     [],
   );
 });
 
 test('an older page can set its domain, also in its text editor, and post a form to the top window', async () => {
-  await page.loadURL(`${base}/page`);
+  await page.loadURL(`${baseUrl}/page`);
   await run(`document.domain = 'localhost';
     document.body.innerHTML = '<iframe></iframe><form method="post" target="_top" action="/echo"><input name="a" value="1"></form>';
     frames[0].document.domain = document.domain;
@@ -391,14 +391,14 @@ test('an older page can set its domain, also in its text editor, and post a form
   await expect.poll(() => run('document.body.innerText')).toContain('"method":"POST","body":"a=1"');
 });
 
-const FORM = `(() => {
+const FORM_SCRIPT = `(() => {
   const form = new FormData();
   form.append('film', new Blob([text], { type: 'video/webm;codecs=vp8' }), 'film.webm');
   form.append('title', 'holiday');
   form.set('picture', new File([text], 'picture.png', { type: 'image/png' }));
   return form;
 })()`;
-const byRequest = (body: string) => `new Promise((done, fail) => {
+const postScript = (body: string) => `new Promise((done, fail) => {
   const request = new XMLHttpRequest();
   request.open('POST', '/moved');
   request.onload = () => done(JSON.parse(request.responseText));
@@ -406,14 +406,14 @@ const byRequest = (body: string) => `new Promise((done, fail) => {
   request.send(${body});
 })`;
 test.each([
-  ['a text', byRequest('text'), 'text/plain;charset=UTF-8', 1],
+  ['a text', postScript('text'), 'text/plain;charset=UTF-8', 1],
   [
     'a recording',
-    byRequest(`new Blob([text], { type: 'video/webm;codecs=vp8' })`),
+    postScript(`new Blob([text], { type: 'video/webm;codecs=vp8' })`),
     'video/webm;codecs=vp8',
     1,
   ],
-  ['a form', byRequest(FORM), 'multipart/form-data', 2],
+  ['a form', postScript(FORM_SCRIPT), 'multipart/form-data', 2],
   [
     'a recording by fetch',
     `fetch('/moved', { method: 'POST', body: new Blob([text], { type: 'video/webm' }) }).then(r => r.json())`,
@@ -422,30 +422,30 @@ test.each([
   ],
   [
     'a form by fetch',
-    `fetch('/moved', { method: 'POST', body: ${FORM} }).then(r => r.json())`,
+    `fetch('/moved', { method: 'POST', body: ${FORM_SCRIPT} }).then(r => r.json())`,
     'multipart/form-data',
     2,
   ],
 ])(
   '%s of some megabytes arrives whole after a redirect by a hook, and its body is not sent to the shell',
-  async (_, code, type, count) => {
-    await page.loadURL(`${base}/page`);
+  async (_, code, type, partCount) => {
+    await page.loadURL(`${baseUrl}/page`);
     network.hooks.onBeforeRequest(({ url }) => ({ redirectURL: url.replace('/moved', '/upload') }));
     const { session } = page as never as { session: EngineSession };
     /** Whether the engine has sent the body to the shell: `engine/pipe.ts` replaces a large body by an empty text. */
-    const wasTold: boolean[] = [];
-    session.on('Fetch.requestPaused', ({ request }) => wasTold.push(request.postData === ''));
+    const wereBodiesSent: boolean[] = [];
+    session.on('Fetch.requestPaused', ({ request }) => wereBodiesSent.push(request.postData === ''));
     await run(`text = 'x'.repeat(3e6); 0`);
-    expect(await run(code)).toEqual({ type, lengths: Array(count).fill(3e6) });
-    expect(new Set(wasTold)).toEqual(new Set([false]));
-    const leftFiles = `new Promise((done, fail) => webkitRequestFileSystem(0, 1, ({ root }) =>
+    expect(await run(code)).toEqual({ type, lengths: Array(partCount).fill(3e6) });
+    expect(new Set(wereBodiesSent)).toEqual(new Set([false]));
+    const countFilesScript = `new Promise((done, fail) => webkitRequestFileSystem(0, 1, ({ root }) =>
     root.createReader().readEntries(entries => done(entries.length), fail), fail))`;
-    await vi.waitUntil(async () => (await run(leftFiles)) === 0);
+    await vi.waitUntil(async () => (await run(countFilesScript)) === 0);
   },
 );
 
 test('a large upload that is aborted at once is never sent', async () => {
-  await page.loadURL(`${base}/page`);
+  await page.loadURL(`${baseUrl}/page`);
   const requestedUrls: string[] = [];
   network.hooks.onBeforeRequest(({ url }) => {
     requestedUrls.push(url);
@@ -463,16 +463,16 @@ test('a large upload that is aborted at once is never sent', async () => {
     request.send('x'.repeat(3e6));
   })`);
   expect(events).toEqual(['abort', 'loadend']);
-  expect(requestedUrls).toEqual([`${base}/second`]);
+  expect(requestedUrls).toEqual([`${baseUrl}/second`]);
 });
 
 test('a request that a hook redirects to another host keeps its authorization header and its cookies', async () => {
-  await page.loadURL(`${base}/page`);
-  const elsewhere = `${base.replace('127.0.0.1', 'localhost')}/echo`;
-  network.hooks.onBeforeRequest(({ url }) => (url.includes('/old') ? { redirectURL: elsewhere } : {}));
-  await network.cookies.set({ url: base, name: 'session', value: 'old' });
-  await network.cookies.set({ url: base, name: 'class', value: '3' });
-  await network.cookies.set({ url: elsewhere, name: 'session', value: 'new' });
+  await page.loadURL(`${baseUrl}/page`);
+  const elsewhereUrl = `${baseUrl.replace('127.0.0.1', 'localhost')}/echo`;
+  network.hooks.onBeforeRequest(({ url }) => (url.includes('/old') ? { redirectURL: elsewhereUrl } : {}));
+  await network.cookies.set({ url: baseUrl, name: 'session', value: 'old' });
+  await network.cookies.set({ url: baseUrl, name: 'class', value: '3' });
+  await network.cookies.set({ url: elsewhereUrl, name: 'session', value: 'new' });
   const answer = await run<{ cookie: string }>(
     `fetch('/old', { headers: { authorization: 'student 7' } }).then(r => r.json())`,
   );
@@ -485,43 +485,47 @@ test('a document that a hook redirects keeps its hash and shows its new address'
   network.hooks.onBeforeRequest(({ url, resourceType }) =>
     resourceType === 'mainFrame' && !url.includes('id=') ? { redirectURL: `${url}?id=7` } : {},
   );
-  await page.loadURL(`${base}/moved#/room`);
+  await page.loadURL(`${baseUrl}/moved#/room`);
   expect(await run('location.search + location.hash')).toBe('?id=7#/room');
 });
 
 test('cookies of every kind that the service sets are sent by views and by the main process', async () => {
-  await page.loadURL(`${base}/login`);
-  const names = (text: string) => text.split('; ').toSorted();
-  expect(names(await run('first'))).toEqual(['absent=1', 'lax=1', 'name=韩梅梅', 'none=1']);
+  await page.loadURL(`${baseUrl}/login`);
+  const sortCookies = (text: string) => text.split('; ').toSorted();
+  expect(sortCookies(await run('first'))).toEqual(['absent=1', 'lax=1', 'name=韩梅梅', 'none=1']);
   await run("document.cookie = 'script=李雷; path=/; SameSite=Lax'");
-  const all = ['absent=1', 'hidden=1', 'lax=1', 'name=韩梅梅', 'none=1', 'script=李雷'].map(asBytes);
-  expect(names((await run<{ cookie: string }>("fetch('/echo').then(r => r.json())")).cookie)).toEqual(all);
-  expect(names((await (await network.request({ url: `${base}/echo` })).json()).cookie)).toEqual(all);
+  const allCookies = ['absent=1', 'hidden=1', 'lax=1', 'name=韩梅梅', 'none=1', 'script=李雷'].map(asBytes);
+  expect(sortCookies((await run<{ cookie: string }>("fetch('/echo').then(r => r.json())")).cookie)).toEqual(
+    allCookies,
+  );
+  expect(sortCookies((await (await network.request({ url: `${baseUrl}/echo` })).json()).cookie)).toEqual(
+    allCookies,
+  );
 
   await network.cookies.set({
-    url: base,
+    url: baseUrl,
     name: 'main',
     value: '2',
     sameSite: 'no_restriction',
     secure: true,
   });
   expect(await run('document.cookie')).toContain('main=2');
-  await network.cookies.remove(base, 'main');
+  await network.cookies.remove(baseUrl, 'main');
   expect(await run('document.cookie')).not.toContain('main=2');
   await network.cookies.clear();
-  expect(await network.cookies.get({ url: base })).toEqual([]);
+  expect(await network.cookies.get({ url: baseUrl })).toEqual([]);
 });
 
 test('a hook changes cookies before the page can see them', async () => {
   network.hooks.onHeadersReceived(({ responseHeaders }) => ({
     setCookie: responseHeaders['set-cookie']?.map(line => line.replace('=1', '=改了')),
   }));
-  await page.loadURL(`${base}/login`);
+  await page.loadURL(`${baseUrl}/login`);
   expect(await run('first')).toContain('lax=改了');
 });
 
 test('scripts find the cookies of the answers that they have just got, also of many at once', async () => {
-  await page.loadURL(`${base}/page`);
+  await page.loadURL(`${baseUrl}/page`);
   const results = await run(`Promise.all(Array.from({ length: 100 }, async (_, n) => {
     await fetch('/cookie?n' + n + '=1;SameSite=Lax');
     return document.cookie.includes('n' + n + '=1');
@@ -530,67 +534,69 @@ test('scripts find the cookies of the answers that they have just got, also of m
 });
 
 test('an answer begins a new session, unless the page has called without cookies', async () => {
-  const elsewhere = base.replace('localhost', '127.0.0.1');
+  const elsewhereUrl = baseUrl.replace('localhost', '127.0.0.1');
   network.hooks.onBeforeRequest(({ url }) =>
-    url.includes('moved') ? { redirectURL: url.replace(`${base}/moved`, `${elsewhere}/cookie`) } : {},
+    url.includes('moved') ? { redirectURL: url.replace(`${baseUrl}/moved`, `${elsewhereUrl}/cookie`) } : {},
   );
   network.hooks.onHeadersReceived(({ responseHeaders }) => ({
     setCookie: responseHeaders['set-cookie']?.map(line => `${line}; SameSite=None; Secure`),
   }));
   await network.cookies.clear();
-  await page.loadURL(`${base}/page`);
+  await page.loadURL(`${baseUrl}/page`);
   await run("fetch('/cookie?session=own')");
   await run("fetch('/cookie?session=new', { credentials: 'omit' })");
   await run("fetch('/moved?session=there')");
-  const reach = { name: 'session', secure: true, sameSite: 'no_restriction' };
-  expect(await network.cookies.get({ url: base })).toMatchObject([{ ...reach, value: 'own' }]);
-  expect(await network.cookies.get({ url: elsewhere })).toMatchObject([{ ...reach, value: 'there' }]);
+  const cookieScope = { name: 'session', secure: true, sameSite: 'no_restriction' };
+  expect(await network.cookies.get({ url: baseUrl })).toMatchObject([{ ...cookieScope, value: 'own' }]);
+  expect(await network.cookies.get({ url: elsewhereUrl })).toMatchObject([
+    { ...cookieScope, value: 'there' },
+  ]);
 });
 
 test('another host to which a server redirects a call learns only the origin of the page', async () => {
   network.hooks.onBeforeSendHeaders(({ requestHeaders }) => ({ requestHeaders }));
-  await page.loadURL(`${base}/page`);
+  await page.loadURL(`${baseUrl}/page`);
   const referrers = await run(
     "Promise.all(['/referrer', '/away'].map(async to => (await fetch(to)).text()))",
   );
-  expect(referrers).toEqual([`${base}/page`, `${base}/`]);
+  expect(referrers).toEqual([`${baseUrl}/page`, `${baseUrl}/`]);
 });
 
 test('a server learns from which site a call comes that changes something', async () => {
-  const elsewhere = base.replace('localhost', '127.0.0.1');
-  const siteIn = (to: string) =>
-    run(`fetch('${to}', { method: 'POST' }).then(async answer => (await answer.json()).origin)`);
+  const elsewhereUrl = baseUrl.replace('localhost', '127.0.0.1');
+  const fetchOrigin = (url: string) =>
+    run(`fetch('${url}', { method: 'POST' }).then(async answer => (await answer.json()).origin)`);
   for (const isOwn of [true, false]) {
     network.setOwnPages({ includes: () => isOwn, domains: () => [] });
-    await page.loadURL(`${base}/page`);
-    expect(await siteIn('/echo')).toBe(base);
-    expect(await siteIn(`${elsewhere}/echo`)).toBe(isOwn ? undefined : base);
+    await page.loadURL(`${baseUrl}/page`);
+    expect(await fetchOrigin('/echo')).toBe(baseUrl);
+    expect(await fetchOrigin(`${elsewhereUrl}/echo`)).toBe(isOwn ? undefined : baseUrl);
     // Servers refuse "null", and the wrong site even more.
-    expect(await siteIn('/passed-on')).toBeUndefined();
+    expect(await fetchOrigin('/passed-on')).toBeUndefined();
   }
-  const ofSandbox = run(`new Promise(done => {
+  const sandboxAnswer = run(`new Promise(done => {
     onmessage = event => done(event.data);
     document.body.innerHTML = '<iframe sandbox="allow-scripts" src="/calling"></iframe>';
   })`);
-  expect(await ofSandbox).not.toHaveProperty('origin');
-  const parting: unknown[] = [];
+  expect(await sandboxAnswer).not.toHaveProperty('origin');
+  const partingOrigins: unknown[] = [];
   network.hooks.onBeforeSendHeaders(({ url, requestHeaders }) => {
-    if (url.endsWith('/parting')) parting.push(requestHeaders.Origin);
+    if (url.endsWith('/parting')) partingOrigins.push(requestHeaders.Origin);
     return {};
   });
   await run("onpagehide = () => navigator.sendBeacon('/parting')");
-  await page.loadURL(`${elsewhere}/page`);
-  await vi.waitFor(() => expect(parting[0]).toBe(base), { timeout: 5000 });
+  await page.loadURL(`${elsewhereUrl}/page`);
+  await vi.waitFor(() => expect(partingOrigins[0]).toBe(baseUrl), { timeout: 5000 });
 });
 
 test('failed requests are reported with the name of their error', async () => {
-  await page.loadURL(`${base}/page`);
-  const failed: string[] = [];
-  network.hooks.onFailed(({ url, error }) => failed.push(`${url} ${error}`));
+  await page.loadURL(`${baseUrl}/page`);
+  const failures: string[] = [];
+  network.hooks.onFailed(({ url, error }) => failures.push(`${url} ${error}`));
   network.hooks.onBeforeRequest(({ url }) => ({ cancel: url.includes('blocked') }));
   await run("Promise.allSettled([fetch('http://127.0.0.1:9/a'), fetch('/blocked')])");
-  await vi.waitUntil(() => failed.length === 2, { timeout: 20_000 });
-  expect(failed.toSorted()).toEqual([
+  await vi.waitUntil(() => failures.length === 2, { timeout: 20_000 });
+  expect(failures.toSorted()).toEqual([
     expect.stringMatching(/^http:\/\/127\.0\.0\.1:9\/a net::ERR_/),
     expect.stringMatching(/blocked net::ERR_BLOCKED_BY_CLIENT/),
   ]);

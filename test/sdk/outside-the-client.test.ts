@@ -14,10 +14,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PATIENCE } from '../../driver/patience';
 import { buildSdk, SDKS } from '../../scripts/sdks';
 import { browserBinary, findBrowser } from '../../src/shell/engine/find-browser';
-import { newFolder } from '../support/real-shell';
+import { createFolder } from '../support/real-shell';
 
-const folder = newFolder();
-const pages = new Map<string, string>();
+const folder = createFolder();
+const pagesByPath = new Map<string, string>();
 let server: Server;
 
 beforeAll(async () => {
@@ -29,12 +29,12 @@ beforeAll(async () => {
       bundle: true,
     }),
   ]);
-  server = createServer(({ url = '' }, answer) => {
-    const page = pages.get(url.split('?')[0]!);
-    answer.setHeader('content-type', `${page ? 'text/html' : 'text/javascript'}; charset=utf-8`);
-    if (page) answer.end(page);
-    else if (url.endsWith('.js')) answer.end(readFileSync(join(folder, url)));
-    else answer.writeHead(404).end();
+  server = createServer(({ url = '' }, response) => {
+    const page = pagesByPath.get(url.split('?')[0]!);
+    response.setHeader('content-type', `${page ? 'text/html' : 'text/javascript'}; charset=utf-8`);
+    if (page) response.end(page);
+    else if (url.endsWith('.js')) response.end(readFileSync(join(folder, url)));
+    else response.writeHead(404).end();
   });
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
 });
@@ -44,14 +44,14 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
 });
 
-const PHONE = 'Mozilla/5.0 (Linux; Android 12) velmora_vc/300';
-const HOSTS = {
-  'an app that takes messages': `${PHONE} jsBridge_isNewJsBridge/1 jsBridge_vc/2.3.4 jsBridge_os_version/12.0`,
-  'an app that sees addresses': PHONE,
+const PHONE_USER_AGENT = 'Mozilla/5.0 (Linux; Android 12) velmora_vc/300';
+const USER_AGENTS = {
+  'an app that takes messages': `${PHONE_USER_AGENT} jsBridge_isNewJsBridge/1 jsBridge_vc/2.3.4 jsBridge_os_version/12.0`,
+  'an app that sees addresses': PHONE_USER_AGENT,
   'a page that relays': 'Mozilla/5.0 (Windows NT 6.1; WOW64) V_elmora_vc/273 V_elmora_vcname/6.7.0',
   'a plain browser': 'Mozilla/5.0 (Windows NT 10.0) Chrome/120.0',
 };
-type Host = keyof typeof HOSTS;
+type Host = keyof typeof USER_AGENTS;
 
 interface PageReport {
   title: string;
@@ -59,32 +59,35 @@ interface PageReport {
   failures: string[];
 }
 
-const RELAY = `
+const RELAY_SCRIPT = `
   window.asked = [];
   window.h5PluginAction = (action, { hybrid_sdk_framekey: key, ...data } = {}, done) => {
     asked.push(['relay', action, data]);
     if (done) setTimeout(() => done({ isLogin: 1, data: { name: 'Lin' } }));
   };`;
-const WATCH = `
+const WATCH_SCRIPT = `
   window.asked = [];
   window.failures = [];
   onerror = message => void failures.push(String(message));
   onunhandledrejection = ({ reason }) => void failures.push(String(reason));`;
 /** Writes what was seen into the page, long after it has loaded. In the browser's virtual time that takes no time. */
-const REPORT = `setTimeout(() => {
+const REPORT_SCRIPT = `setTimeout(() => {
   const page = window.frames[0]?.failures ? window.frames[0] : window;
   document.body.textContent = JSON.stringify({ title: page.document.title, asked, failures: page.failures });
 }, 4000);`;
-const script = (code: string) => `<script>${code}</script>`;
+const scriptTag = (code: string) => `<script>${code}</script>`;
 
 /** Opens the page in a browser that plays this host, and returns what was seen there. */
 async function show(host: Host, name: string, body: string): Promise<PageReport> {
   const isRelayed = host === 'a page that relays';
-  const watched = `${script(WATCH)}<script src="/phone.js"></script>${body}`;
-  pages.set(`/${name}/page.html`, isRelayed ? watched : `${watched}<body>${script(REPORT)}`);
-  pages.set(
+  const watchedHtml = `${scriptTag(WATCH_SCRIPT)}<script src="/phone.js"></script>${body}`;
+  pagesByPath.set(
+    `/${name}/page.html`,
+    isRelayed ? watchedHtml : `${watchedHtml}<body>${scriptTag(REPORT_SCRIPT)}`,
+  );
+  pagesByPath.set(
     `/${name}/around.html`,
-    `<body>${script(RELAY)}<iframe src="page.html"></iframe>${script(REPORT)}`,
+    `<body>${scriptTag(RELAY_SCRIPT)}<iframe src="page.html"></iframe>${scriptTag(REPORT_SCRIPT)}`,
   );
   // On a local address the SDKs ask the developer's own server.
   const { port } = server.address() as AddressInfo;
@@ -98,18 +101,18 @@ async function show(host: Host, name: string, body: string): Promise<PageReport>
       `--user-data-dir=${mkdtempSync(join(folder, 'browser-'))}`,
       '--host-resolver-rules=MAP *.velmora.example 127.0.0.1',
       '--virtual-time-budget=10000',
-      `--user-agent=${HOSTS[host]}`,
+      `--user-agent=${USER_AGENTS[host]}`,
       '--dump-dom',
       address,
     ],
     { timeout: 30_000 * PATIENCE },
   );
-  const text = /<body>(\{.*\})<\/body>/s.exec(stdout)?.[1];
-  if (!text) throw new Error(`the page has told nothing: ${stdout}`);
-  return JSON.parse(text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&'));
+  const reportJson = /<body>(\{.*\})<\/body>/s.exec(stdout)?.[1];
+  if (!reportJson) throw new Error(`the page has told nothing: ${stdout}`);
+  return JSON.parse(reportJson.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&'));
 }
 
-const exampleOf = (name: string) =>
+const readExample = (name: string) =>
   /```html\n(.*?)```/s.exec(
     readFileSync(new URL(`../../sdk/${name}/README.md`, import.meta.url), 'utf8'),
   )![1]!;
@@ -118,7 +121,7 @@ test.for(Object.keys(SDKS))('the package "%s" can be loaded by a server that ren
   await promisify(execFile)(process.execPath, [join(folder, name, 'index.js')]);
 });
 
-const NOBODY = { title: 'No app around this page', asked: [] };
+const NO_APP_REPORT = { title: 'No app around this page', asked: [] };
 const TOAST = ['toast', { text: 'Welcome back' }];
 /** The message by which a page tells the app that it has loaded. */
 const SHOWN = ['message', 'core_removeLoading'];
@@ -128,7 +131,7 @@ test.for<[string, Host, Omit<PageReport, 'failures'>]>([
   ['analytics', 'a plain browser', { title: 'Courses', asked: [] }],
   ['page-bridge', 'a plain browser', { title: 'No classroom around this page', asked: [] }],
   ['front-utils', 'a plain browser', { title: '请求错误,未找到该资源', asked: [] }],
-  ['hybrid', 'a plain browser', NOBODY],
+  ['hybrid', 'a plain browser', NO_APP_REPORT],
   [
     'hybrid',
     'an app that sees addresses',
@@ -151,7 +154,7 @@ test.for<[string, Host, Omit<PageReport, 'failures'>]>([
       ],
     },
   ],
-  ['page', 'a plain browser', NOBODY],
+  ['page', 'a plain browser', NO_APP_REPORT],
   [
     'page',
     'an app that takes messages',
@@ -165,7 +168,7 @@ test.for<[string, Host, Omit<PageReport, 'failures'>]>([
   ],
   ['page', 'an app that sees addresses', { title: 'Signed in', asked: [['address', 'core_isLogin', {}]] }],
   ['page', 'a page that relays', { title: 'Signed in', asked: [['relay', 'core_isLogin', {}]] }],
-  ['older-page', 'a plain browser', NOBODY],
+  ['older-page', 'a plain browser', NO_APP_REPORT],
   ['older-page', 'a page that relays', { title: 'Signed in', asked: [['relay', 'core_isLogin', {}]] }],
   [
     'older-page',
@@ -179,7 +182,7 @@ test.for<[string, Host, Omit<PageReport, 'failures'>]>([
     },
   ],
 ])("the README's example of %s works in %s", async ([name, host, expected]) => {
-  expect(await show(host, name, exampleOf(name))).toMatchObject({ ...expected, failures: [] });
+  expect(await show(host, name, readExample(name))).toMatchObject({ ...expected, failures: [] });
 });
 
 test('students can close the error page of a failed request, because it may fail to load, too', async () => {
@@ -188,6 +191,6 @@ test('students can close the error page of a failed request, because it may fail
     document.querySelector('button').click();
     document.title = before + ' frame, then ' + frames.length;
   });`;
-  const page = `<script src="script.js"></script>${script(code)}`;
+  const page = `<script src="script.js"></script>${scriptTag(code)}`;
   expect((await show('a plain browser', 'front-utils', page)).title).toBe('1 frame, then 0');
 });

@@ -12,8 +12,8 @@ import { createDeferred } from '../../src/base/tools/deferred';
 import type { EngineSession } from '../../src/shell/engine/session';
 import type { ShellPage } from '../../src/shell/pages/page';
 import type { Page, PageEvents, View, Window } from '../../src/shell/types';
-import { browserProcesses } from '../support/browser-leftovers';
-import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
+import { listBrowserPids } from '../support/browser-leftovers';
+import { createFolder, type RealShell, startRealShell } from '../support/real-shell';
 
 let real: RealShell;
 let window: Window;
@@ -23,14 +23,14 @@ beforeAll(async () => {
   window = real.shell.windows.create({ width: 600, height: 400 });
 });
 // The page is loaded anew, whatever the test before has broken.
-beforeEach(() => window.page.loadURL(real.page('own')));
+beforeEach(() => window.page.loadURL(real.servePage('own')));
 afterAll(() => real[Symbol.asyncDispose]());
 
 async function addView(host: string): Promise<View> {
   const view = real.shell.windows.createView();
   view.setBounds({ x: 0, y: 0, width: 200, height: 200 });
   window.addView(view);
-  await view.page.loadURL(real.page('<title>view</title>', host));
+  await view.page.loadURL(real.servePage('<title>view</title>', host));
   return view;
 }
 
@@ -43,12 +43,12 @@ test('a view that crashes reports it and can load again, and the other views kee
     await addView('two.localhost'),
     await addView('three.localhost'),
   ];
-  const crash = nextEvent(two!.page, 'process-gone');
-  const running = two!.page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
+  const whenCrashed = nextEvent(two!.page, 'process-gone');
+  const errorKind = two!.page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
   const { session } = two!.page as never as { session: { send(method: string): Promise<unknown> } };
   session.send('Page.crash').catch(() => {});
-  expect((await crash)[0].reason).toBe('crashed');
-  expect(await running).toBe('crashed');
+  expect((await whenCrashed)[0].reason).toBe('crashed');
+  expect(await errorKind).toBe('crashed');
   await expect(two!.page.executeJavaScript('1')).rejects.toMatchObject({ kind: 'crashed' });
   expect(await one!.page.executeJavaScript('document.title')).toBe('view');
   expect(await three!.page.executeJavaScript('document.title')).toBe('view');
@@ -61,28 +61,28 @@ test('a view that crashes reports it and can load again, and the other views kee
 test('a page that crashes in its first moments rejects its load', async () => {
   const view = real.shell.windows.createView();
   window.addView(view);
-  const loading = view.page.loadURL(real.page('', 'young.localhost')).catch(error => error.kind);
+  const errorKind = view.page.loadURL(real.servePage('', 'young.localhost')).catch(error => error.kind);
   const { page } = view as never as { page: { session?: { send(method: string): Promise<unknown> } } };
   await expect.poll(() => page.session, { interval: 1 }).toBeTruthy();
   page.session!.send('Page.crash').catch(() => {});
-  expect(await loading).toBe('crashed');
+  expect(await errorKind).toBe('crashed');
   view.destroy();
 });
 
 test('a page that hangs is reported, and another page can replace it', async () => {
   const view = await addView('loop.localhost');
   const { windows } = real.shell;
-  const limit = windows.busyLimit;
+  const originalLimit = windows.busyLimit;
   windows.busyLimit = 300;
-  const busy = nextEvent(view.page, 'unresponsive');
-  const free = nextEvent(view.page, 'responsive');
-  const busyLoop = 'for (const end = Date.now() + 4000; Date.now() < end;);';
-  view.page.executeJavaScript(busyLoop).catch(() => {});
-  await busy;
-  await free;
-  windows.busyLimit = limit;
+  const whenBusy = nextEvent(view.page, 'unresponsive');
+  const whenFree = nextEvent(view.page, 'responsive');
+  const busyLoopScript = 'for (const end = Date.now() + 4000; Date.now() < end;);';
+  view.page.executeJavaScript(busyLoopScript).catch(() => {});
+  await whenBusy;
+  await whenFree;
+  windows.busyLimit = originalLimit;
   view.page.executeJavaScript('for (;;);').catch(() => {});
-  await view.page.loadURL(real.page('<title>after</title>', 'loop.localhost'));
+  await view.page.loadURL(real.servePage('<title>after</title>', 'loop.localhost'));
   expect(await view.page.executeJavaScript('document.title')).toBe('after');
   view.destroy();
 });
@@ -104,18 +104,20 @@ test('a page that hangs while it reloads can be replaced, too', async () => {
   const continueLoading = await startLoading(view.page);
   neighbour.page.executeJavaScript('for (;;);').catch(() => {});
   continueLoading();
-  await view.page.loadURL(real.page('<title>after</title>', 'anew.localhost'));
+  await view.page.loadURL(real.servePage('<title>after</title>', 'anew.localhost'));
   expect(await view.page.executeJavaScript('document.title')).toBe('after');
   for (const item of [view, neighbour]) item.destroy();
 });
 
 test('a page that loads in a hidden window does not end a busy page of the same process', async () => {
   const hidden = real.shell.windows.create({ show: false });
-  await hidden.page.loadURL(real.page('home', 'busy.localhost'));
+  await hidden.page.loadURL(real.servePage('home', 'busy.localhost'));
   const view = await addView('busy.localhost');
-  const lesson = view.page.executeJavaScript('for (const end = Date.now() + 4000; Date.now() < end;); 1');
-  await hidden.page.loadURL(real.page('home again', 'busy.localhost'));
-  expect(await lesson).toBe(1);
+  const lessonResult = view.page.executeJavaScript(
+    'for (const end = Date.now() + 4000; Date.now() < end;); 1',
+  );
+  await hidden.page.loadURL(real.servePage('home again', 'busy.localhost'));
+  expect(await lessonResult).toBe(1);
   for (const item of [view, hidden]) item.destroy();
 });
 
@@ -125,11 +127,11 @@ test.each([
 ])('a view that hangs does not block later pages of its site if %s', async (_how, whenKnown) => {
   const view = await addView('stuck.localhost');
   const { windows } = real.shell;
-  const limit = windows.busyLimit;
+  const originalLimit = windows.busyLimit;
   windows.busyLimit = 300;
   view.page.executeJavaScript('for (;;);').catch(() => {});
   await whenKnown(view.page);
-  windows.busyLimit = limit;
+  windows.busyLimit = originalLimit;
   view.destroy();
   const after = await addView('stuck.localhost');
   expect(await after.page.executeJavaScript('document.title')).toBe('view');
@@ -140,25 +142,25 @@ test('a window that hangs, and is closed before this is noticed, leaves no hangi
   const { windows } = real.shell;
   const staying = await addView('shared.localhost');
   const closed = windows.create({ width: 600, height: 400 });
-  await closed.page.loadURL(real.page('room', 'shared.localhost'));
+  await closed.page.loadURL(real.servePage('room', 'shared.localhost'));
   expect(await closed.page.getOSProcessId()).toBe(await staying.page.getOSProcessId());
-  const limit = windows.busyLimit;
+  const originalLimit = windows.busyLimit;
   windows.busyLimit = 1500;
   const continueLoading = await startLoading(staying.page);
-  const crash = nextEvent(staying.page, 'process-gone');
+  const whenCrashed = nextEvent(staying.page, 'process-gone');
   closed.page.executeJavaScript('for (;;);').catch(() => {});
   await delay(100);
   closed.destroy();
   continueLoading();
-  await crash;
+  await whenCrashed;
   const after = await addView('shared.localhost');
-  windows.busyLimit = limit;
+  windows.busyLimit = originalLimit;
   expect(await after.page.executeJavaScript('document.title')).toBe('view');
   for (const view of [staying, after]) view.destroy();
 });
 
 test('courseware that is closed when it begins to hang can be opened again', async () => {
-  const folder = newFolder();
+  const folder = createFolder();
   writeFileSync(join(folder, 'index.html'), '<title>lesson</title>');
   real.shell.network.allowFiles(folder);
   const open = async () => {
@@ -179,47 +181,47 @@ test('courseware that is closed when it begins to hang can be opened again', asy
 
 test('a load that fails rejects with the reason, and the page can load again', async () => {
   const { page } = window;
-  const failed = nextEvent(page, 'did-fail-load');
+  const whenFailed = nextEvent(page, 'did-fail-load');
   await expect(page.loadURL('http://127.0.0.1:9/')).rejects.toMatchObject({ kind: 'load-failed' });
-  expect((await failed)[0]).toMatchObject({ url: 'http://127.0.0.1:9/', isMainFrame: true });
+  expect((await whenFailed)[0]).toMatchObject({ url: 'http://127.0.0.1:9/', isMainFrame: true });
   await expect(page.loadURL('nonsense:x')).rejects.toMatchObject({ kind: 'load-failed' });
   const first = page.loadURL(
-    real.page('<script>location.replace("/1")</script><img src="http://127.0.0.1:9/x">'),
+    real.servePage('<script>location.replace("/1")</script><img src="http://127.0.0.1:9/x">'),
   );
   await first.catch(error => expect(error.code).toBe(-3));
-  const overtaken = page.loadURL(real.page('a')).catch(error => error.code);
-  await page.loadURL(real.page('<title>b</title>'));
-  expect(await overtaken).toBe(-3);
+  const overtakenCode = page.loadURL(real.servePage('a')).catch(error => error.code);
+  await page.loadURL(real.servePage('<title>b</title>'));
+  expect(await overtakenCode).toBe(-3);
   expect(await page.executeJavaScript('document.title')).toBe('b');
 });
 
 test('a load can be stopped, and the page stays what it was', async () => {
   const { page } = window;
-  await page.loadURL(real.page('<title>stays</title>'));
+  await page.loadURL(real.servePage('<title>stays</title>'));
   real.shell.network.hooks.onBeforeRequest(() => new Promise(() => {}));
-  const failed = page.loadURL(real.page('never comes')).catch(error => error.code);
+  const errorCode = page.loadURL(real.servePage('never comes')).catch(error => error.code);
   await expect.poll(() => page.isLoading).toBe(true);
   await new Promise(resolve => setTimeout(resolve, 200));
   page.stop();
-  expect(await failed).toBe(-3);
+  expect(await errorCode).toBe(-3);
   real.shell.network.hooks.onBeforeRequest(null);
   expect(await page.executeJavaScript('document.title')).toBe('stays');
 });
 
 test('a nested frame that cannot be loaded is reported, and the page itself loads', async () => {
-  const failed = nextEvent(window.page, 'did-fail-load');
-  await window.page.loadURL(real.page('<iframe src="http://127.0.0.1:9/"></iframe>'));
-  expect((await failed)[0]).toMatchObject({ url: 'http://127.0.0.1:9/', isMainFrame: false });
+  const whenFailed = nextEvent(window.page, 'did-fail-load');
+  await window.page.loadURL(real.servePage('<iframe src="http://127.0.0.1:9/"></iframe>'));
+  expect((await whenFailed)[0]).toMatchObject({ url: 'http://127.0.0.1:9/', isMainFrame: false });
 });
 
 test('when the process of a window crashes, its pages report it and can load again', async () => {
   const view = await addView('guest.localhost');
-  const crashes = [nextEvent(window.page, 'process-gone'), nextEvent(view.page, 'process-gone')];
+  const whenCrashed = [nextEvent(window.page, 'process-gone'), nextEvent(view.page, 'process-gone')];
   const { host } = window as never as {
     host: Promise<{ session: { send(method: string): Promise<unknown> } }>;
   };
   (await host).session.send('Page.crash').catch(() => {});
-  await Promise.all(crashes);
+  await Promise.all(whenCrashed);
   for (const page of [view.page, window.page]) {
     await page.loadURL(page.url);
     expect(await page.executeJavaScript('innerWidth')).toBe(page === view.page ? 200 : 600);
@@ -228,21 +230,21 @@ test('when the process of a window crashes, its pages report it and can load aga
 });
 
 test("after its window's process has crashed, a page loads again even from a slow server", async () => {
-  let time = 0;
+  let answerDelayMs = 0;
   const server = createServer((_, response) => {
     setTimeout(
       () => response.writeHead(200, { 'content-type': 'text/html' }).end('<title>slow</title>'),
-      time,
+      answerDelayMs,
     );
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const url = `http://slow.localhost:${(server.address() as AddressInfo).port}/`;
   const { page, host } = window as Window & { host: Promise<{ session: EngineSession }> };
   await page.loadURL(url);
-  const crash = nextEvent(page, 'process-gone');
+  const whenCrashed = nextEvent(page, 'process-gone');
   (await host).session.send('Page.crash').catch(() => {});
-  await crash;
-  time = 2000;
+  await whenCrashed;
+  answerDelayMs = 2000;
   await page.loadURL(url);
   expect(await page.executeJavaScript('document.title')).toBe('slow');
   server.close();
@@ -252,7 +254,7 @@ test("a page loads although its window's process crashes while the page is being
   const { page, host } = real.shell.windows.create() as Window & {
     host: Promise<{ session: EngineSession }>;
   };
-  const load = () => page.loadURL(real.page('<title>there</title>')).catch(() => {});
+  const load = () => page.loadURL(real.servePage('<title>there</title>')).catch(() => {});
   // If the page had come to the window before, it is lost with the process, and has to be loaded again.
   page.on('process-gone', load);
   load();
@@ -266,10 +268,10 @@ test("a page loads although its window's process crashes while the page is being
 test('a new window opens although the process of the window that opens it has just crashed', async () => {
   const { session } = await (window as never as { host: Promise<{ session: EngineSession }> }).host;
   session.send('Page.crash').catch(() => {});
-  const opening = real.shell.windows.create();
-  await opening.page.loadURL(real.page('<title>there</title>'));
-  expect(await opening.page.executeJavaScript('document.title')).toBe('there');
-  opening.destroy();
+  const newWindow = real.shell.windows.create();
+  await newWindow.page.loadURL(real.servePage('<title>there</title>'));
+  expect(await newWindow.page.executeJavaScript('document.title')).toBe('there');
+  newWindow.destroy();
 });
 
 test('events of one load come in order', async () => {
@@ -283,7 +285,7 @@ test('events of one load come in order', async () => {
   ] as const;
   const events: string[] = [];
   const stops = names.map(name => page.on(name, () => events.push(name)));
-  await page.loadURL(real.page('<img src="/none">'));
+  await page.loadURL(real.servePage('<img src="/none">'));
   expect(events).toEqual(names);
   for (const stop of stops) stop();
 });
@@ -295,14 +297,14 @@ test.skipIf(process.platform === 'win32')(
     window.addView(view);
     await (view.page as ShellPage).whenSeated();
     process.kill(real.engine.pid, 'SIGSTOP');
-    const first = view.page.loadURL(real.page('', 'first.localhost')).catch(error => error.code);
+    const firstCode = view.page.loadURL(real.servePage('', 'first.localhost')).catch(error => error.code);
     await delay(1000);
-    const last = view.page.loadURL(real.page('<title>last</title>', 'last.localhost'));
+    const lastLoad = view.page.loadURL(real.servePage('<title>last</title>', 'last.localhost'));
     // By now the first load has had no answer for three seconds.
     await delay(2500);
     process.kill(real.engine.pid, 'SIGCONT');
-    await last;
-    expect(await first).toBe(-3);
+    await lastLoad;
+    expect(await firstCode).toBe(-3);
     expect(await view.page.executeJavaScript('document.title')).toBe('last');
     view.destroy();
   },
@@ -313,11 +315,11 @@ test('no page can load, read or replace the host page of its window', async () =
   const { page } = view;
   // The address has a part that no page can guess.
   const { origin } = new URL(real.engine.hostAddress);
-  const read = `fetch('${origin}/').then(response => response.text(), () => '')`;
-  expect(await page.executeJavaScript(read)).toBe('');
+  const readScript = `fetch('${origin}/').then(response => response.text(), () => '')`;
+  expect(await page.executeJavaScript(readScript)).toBe('');
   expect(await page.executeJavaScript('document.title')).toBe('view');
   // To its own scripts the view's page is the top one.
-  await page.executeJavaScript(`top.location.href = '${real.page('<title>next</title>')}'; 1`, true);
+  await page.executeJavaScript(`top.location.href = '${real.servePage('<title>next</title>')}'; 1`, true);
   await expect.poll(() => page.title).toBe('next');
   expect(await window.page.executeJavaScript('2')).toBe(2);
   view.destroy();
@@ -344,7 +346,7 @@ test('no page opens a new window, but a file that one would lead to is saved', a
   const { port } = server.address() as AddressInfo;
   const { page } = real.shell.windows.create({ width: 600, height: 400 });
   await page.loadURL(
-    real.page(`<base href="http://localhost:${port}"><style>iframe { display: block; }</style>
+    real.servePage(`<base href="http://localhost:${port}"><style>iframe { display: block; }</style>
       <iframe src="http://localhost:${port}/frame"></iframe><a target="_blank" href="marks.docx">marks</a>
       <script>onmessage = ({ data }) => (document.title = data)</script>`),
   );
@@ -352,19 +354,19 @@ test('no page opens a new window, but a file that one would lead to is saved', a
     const { targetInfos } = await real.engine.browser.send('Target.getTargets');
     return targetInfos.filter(({ type }: { type: string }) => type === 'page').length;
   };
-  const windows = await countWindows();
-  const downloadPath = newFolder();
+  const windowCount = await countWindows();
+  const downloadPath = createFolder();
   await real.engine.browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath });
   await page.executeJavaScript(`open('page'); open('paper.docx'); document.querySelector('a').click()`, true);
   // On a busy computer, the page gets the clicks until the frame is drawn.
   for (let step = 0; page.title !== 'reached'; step++) await hover(page, { x: 100 + (step % 2), y: 100 });
   await click(page, { x: 100, y: 100 });
-  const files = ['marks.docx', 'notes.docx', 'paper.docx'];
-  await expect.poll(() => readdirSync(downloadPath).toSorted()).toEqual(files);
+  const fileNames = ['marks.docx', 'notes.docx', 'paper.docx'];
+  await expect.poll(() => readdirSync(downloadPath).toSorted()).toEqual(fileNames);
   expect(requestedPaths.toSorted()).toEqual(['/frame', '/marks.docx', '/notes.docx', '/page', '/paper.docx']);
-  const visibleFrames = `[...document.querySelectorAll('iframe')].filter(frame => frame.checkVisibility()).length`;
-  expect(await page.executeJavaScript(visibleFrames)).toBe(1);
-  expect(await countWindows()).toBe(windows);
+  const countFramesScript = `[...document.querySelectorAll('iframe')].filter(frame => frame.checkVisibility()).length`;
+  expect(await page.executeJavaScript(countFramesScript)).toBe(1);
+  expect(await countWindows()).toBe(windowCount);
   page.window?.destroy();
   server.close();
 });
@@ -382,7 +384,7 @@ test.runIf(process.platform === 'linux')(
     page.executeJavaScript("for (let n = 0; n < 40; n++) fetch('/' + n).catch(() => {}); 1").catch(() => {});
     await new Promise(resolve => setTimeout(resolve, 25));
     const { profile } = real.shell.application;
-    for (const pid of browserProcesses(profile, 'network.mojom')) process.kill(Number(pid), 'SIGKILL');
+    for (const pid of listBrowserPids(profile, 'network.mojom')) process.kill(Number(pid), 'SIGKILL');
     // The load that was under way may fail.
     await page.loadURL(url).catch(() => {});
     await page.loadURL(`${url}next`);
@@ -395,29 +397,29 @@ test.runIf(process.platform === 'linux')(
   "a page's sounds go on after the browser's audio process was killed, and several others after it",
   async () => {
     const { page } = window;
-    const begin = `globalThis.context = new AudioContext(); const tone = new OscillatorNode(context);
+    const startToneScript = `globalThis.context = new AudioContext(); const tone = new OscillatorNode(context);
       tone.connect(context.destination); tone.start(); context.resume()`;
-    await page.executeJavaScript(begin, true);
-    const time = () => page.executeJavaScript<number>('context.currentTime');
-    await expect.poll(time).toBeGreaterThan(0);
+    await page.executeJavaScript(startToneScript, true);
+    const readTime = () => page.executeJavaScript<number>('context.currentTime');
+    await expect.poll(readTime).toBeGreaterThan(0);
     const { profile } = real.shell.application;
     for (const end = Date.now() + 2500; Date.now() < end; await delay(20))
-      for (const pid of browserProcesses(profile, 'audio.mojom')) process.kill(Number(pid), 'SIGKILL');
+      for (const pid of listBrowserPids(profile, 'audio.mojom')) process.kill(Number(pid), 'SIGKILL');
     expect(await page.executeJavaScript('context.state')).toBe('suspended');
-    const before = await time();
-    await expect.poll(time, { timeout: 5000 }).toBeGreaterThan(before);
+    const timeBefore = await readTime();
+    await expect.poll(readTime, { timeout: 5000 }).toBeGreaterThan(timeBefore);
   },
 );
 
 test('a killed browser is reported, and running calls fail', async () => {
   const killed = await startRealShell();
   const { page } = killed.shell.windows.create();
-  await page.loadURL(killed.page('x'));
-  const running = page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
-  const gone = new Promise(resolve => killed.engine.onGone(resolve));
+  await page.loadURL(killed.servePage('x'));
+  const errorKind = page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
+  const whenGone = new Promise(resolve => killed.engine.onGone(resolve));
   process.kill(killed.engine.pid, 'SIGKILL');
-  expect(await gone).toMatchObject({ reason: 'killed', type: 'Browser' });
-  expect(await running).toBe('closed');
+  expect(await whenGone).toMatchObject({ reason: 'killed', type: 'Browser' });
+  expect(await errorKind).toBe('closed');
   await killed[Symbol.asyncDispose]();
 });
 
@@ -426,9 +428,9 @@ test.runIf(process.platform === 'linux')('no browser outlives a killed client', 
   const client = spawn(process.execPath, ['--import', 'tsx', script], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
-  const profile = String((await once(client.stdout, 'data'))[0]).trim();
-  expect(browserProcesses(profile).length).toBeGreaterThan(1);
+  const profileFolder = String((await once(client.stdout, 'data'))[0]).trim();
+  expect(listBrowserPids(profileFolder).length).toBeGreaterThan(1);
   client.kill('SIGKILL');
-  await expect.poll(() => browserProcesses(profile), { timeout: 5000 }).toEqual([]);
-  rmSync(dirname(profile), { recursive: true });
+  await expect.poll(() => listBrowserPids(profileFolder), { timeout: 5000 }).toEqual([]);
+  rmSync(dirname(profileFolder), { recursive: true });
 });

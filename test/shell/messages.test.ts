@@ -8,36 +8,36 @@ let page: Page;
 /** Hands the port's functions to the page, as a bridge script would. */
 const bridge = {
   name: 'test bridge',
-  start: () => ({ count: ++starts, absent: undefined }),
+  start: () => ({ count: ++startCount, absent: undefined }),
   source: `const port = window.__velmoraPort;
     window.api = { ...port, echoes: [] };
     port.on('echo', (...values) => api.echoes.push(values));`,
 };
-let starts = 0;
+let startCount = 0;
 
 beforeAll(async () => {
   real = await startRealShell();
   page = real.shell.windows.create({ bridge }).page;
   await page.loadURL(
-    real.page('<script>seen = [typeof api, typeof __velmoraPort, typeof velmoraCarry]</script>'),
+    real.servePage('<script>seen = [typeof api, typeof __velmoraPort, typeof velmoraCarry]</script>'),
   );
 });
 afterAll(() => real[Symbol.asyncDispose]());
 
 test("on every load the bridge is complete before the page's first script, which cannot see its port", async () => {
-  const before = starts;
+  const countBefore = startCount;
   for (let load = 0; load < 3; load++) {
     expect(await page.executeJavaScript('seen')).toEqual(['object', 'undefined', 'undefined']);
-    expect(await page.executeJavaScript('api.start.count')).toBe(starts);
+    expect(await page.executeJavaScript('api.start.count')).toBe(startCount);
     await page.loadURL(page.url);
   }
-  expect(starts).toBe(before + 3);
+  expect(startCount).toBe(countBefore + 3);
 });
 
 test('the bridge also works in a page with a strict content security policy', async () => {
-  const policy = `<meta http-equiv="content-security-policy" content="default-src 'none'; script-src 'unsafe-inline'">`;
-  await page.loadURL(real.page(`${policy}<script>start = api.start</script>`));
-  expect(await page.executeJavaScript('start.count')).toBe(starts);
+  const policyHtml = `<meta http-equiv="content-security-policy" content="default-src 'none'; script-src 'unsafe-inline'">`;
+  await page.loadURL(real.servePage(`${policyHtml}<script>start = api.start</script>`));
+  expect(await page.executeJavaScript('start.count')).toBe(startCount);
 });
 
 test('a page that has to obey its policy runs no script that was slipped in, and can call', async () => {
@@ -49,33 +49,33 @@ test('a page that has to obey its policy runs no script that was slipped in, and
     windows.obeyPolicies = false;
     window.destroy();
   });
-  const policy = `<meta http-equiv="content-security-policy" content="default-src 'nonce-own' https://window.shell">`;
-  const scripts = `<script nonce="own">own = api.requestSync('double', 2)</script><script>slipped = 1</script>`;
-  await window.page.loadURL(real.page(policy + scripts));
+  const policyHtml = `<meta http-equiv="content-security-policy" content="default-src 'nonce-own' https://window.shell">`;
+  const scriptsHtml = `<script nonce="own">own = api.requestSync('double', 2)</script><script>slipped = 1</script>`;
+  await window.page.loadURL(real.servePage(policyHtml + scriptsHtml));
   expect(await window.page.executeJavaScript('[own, typeof slipped]')).toEqual([4, 'undefined']);
 });
 
 test('the bridge is there when the page could not be loaded', async () => {
   await page.loadURL('http://127.0.0.1:9/').catch(() => {});
-  expect(await page.executeJavaScript('api.start.count')).toBe(starts);
-  await page.loadURL(real.page('x'));
+  expect(await page.executeJavaScript('api.start.count')).toBe(startCount);
+  await page.loadURL(real.servePage('x'));
 });
 
 test('a bridge script that fails is reported by name, and the page still loads', async () => {
   const broken = real.shell.windows.create({
     bridge: { name: 'broken', source: 'throw new Error("no way")' },
   });
-  const bridgeError = new Promise<string[]>(resolve =>
+  const whenReported = new Promise<string[]>(resolve =>
     broken.page.once('bridge-error', (...args) => resolve(args)),
   );
-  await broken.page.loadURL(real.page('<title>alive</title>'));
-  expect(await bridgeError).toEqual(['broken', expect.stringContaining('no way')]);
+  await broken.page.loadURL(real.servePage('<title>alive</title>'));
+  expect(await whenReported).toEqual(['broken', expect.stringContaining('no way')]);
   expect(await broken.page.executeJavaScript('document.title')).toBe('alive');
   broken.destroy();
 });
 
 test('messages reach a page whose console was cleared', async () => {
-  await page.loadURL(real.page('<script>console.clear()</script>'));
+  await page.loadURL(real.servePage('<script>console.clear()</script>'));
   const { session } = page as never as { session: { send(method: string): Promise<unknown> } };
   await session.send('Runtime.discardConsoleEntries');
   page.send('echo', 'still there');
@@ -126,10 +126,10 @@ test('a synchronous request sees the effects of earlier messages', async () => {
   const store = new Map<string, Transferable>();
   messages.on('set', (_event, key, value) => store.set(key, value));
   onTestFinished(messages.handleSync('get', (_event, key) => store.get(key)));
-  const read = await page.executeJavaScript(`
+  const results = await page.executeJavaScript(`
     for (let n = 0; n < 20; n++) { api.send('set', 'k', n); if (api.requestSync('get', 'k') !== n) throw new Error('old'); }
     [api.requestSync('get', 'k'), api.requestSync('get', 'none') === undefined]`);
-  expect(read).toEqual([19, true]);
+  expect(results).toEqual([19, true]);
 });
 
 test('a message names its sender: page, window, main or nested frame, and address', async () => {
@@ -138,14 +138,19 @@ test('a message names its sender: page, window, main or nested frame, and addres
     senders.push([event.page.id, event.window?.id, event.frame]),
   );
   const framed = real.shell.windows.create({ bridge: { ...bridge, nestedFrames: true } });
-  const says = `<script>api.send('who')</script>`;
-  const inner = [real.page(says), real.page(says, 'localhost')];
-  const outer = real.page(`${says}${inner.map(url => `<iframe src="${url}"></iframe>`).join('')}`);
-  await framed.page.loadURL(outer);
+  const sayingHtml = `<script>api.send('who')</script>`;
+  const innerUrls = [real.servePage(sayingHtml), real.servePage(sayingHtml, 'localhost')];
+  const outerUrl = real.servePage(
+    `${sayingHtml}${innerUrls.map(url => `<iframe src="${url}"></iframe>`).join('')}`,
+  );
+  await framed.page.loadURL(outerUrl);
   await expect.poll(() => senders.length).toBe(3);
-  const frame = (url: string, isMainFrame: boolean) => [framed.id, framed.id, { isMainFrame, url }];
+  const expectedSender = (url: string, isMainFrame: boolean) => [framed.id, framed.id, { isMainFrame, url }];
   expect(senders).toEqual(
-    expect.arrayContaining([frame(outer, true), ...inner.map(url => frame(url, false))]),
+    expect.arrayContaining([
+      expectedSender(outerUrl, true),
+      ...innerUrls.map(url => expectedSender(url, false)),
+    ]),
   );
   framed.destroy();
   stop();
@@ -157,37 +162,37 @@ test('a nested frame is answered while it loads, and its bridge knows its addres
   onTestFinished(real.shell.messages.on('told', (_event, ...values) => answers.push(values)));
   const source = `${bridge.source} api.address = location.href;`;
   const framed = real.shell.windows.create({ bridge: { ...bridge, source, nestedFrames: true } });
-  const asks = real.page(
+  const askingUrl = real.servePage(
     `<script>api.request('ask').then(value => api.send('told', value, location.search, api.address))</script>`,
   );
   // Many pages keep the window of a frame before its document has come. Its bridge then begins in an empty one.
   await framed.page.loadURL(
-    real.page(`<body><iframe src="${asks}?written"></iframe><script>
+    real.servePage(`<body><iframe src="${askingUrl}?written"></iframe><script>
       const frame = document.createElement('iframe');
-      frame.src = '${asks}?kept';
+      frame.src = '${askingUrl}?kept';
       document.body.append(frame);
       const inner = frame.contentWindow;
     </script>`),
   );
   await expect.poll(() => answers.length).toBe(2);
-  expect(answers).toContainEqual(['answer', '?written', `${asks}?written`]);
+  expect(answers).toContainEqual(['answer', '?written', `${askingUrl}?written`]);
   framed.destroy();
 });
 
 test('an answer reaches the page while its next document is on its way', async () => {
-  let leave = () => {};
+  let continueNavigation = () => {};
   real.shell.network.hooks.onBeforeRequest(async ({ url }) => {
-    if (url.endsWith('slow')) await new Promise<void>(resolve => (leave = resolve));
+    if (url.endsWith('slow')) await new Promise<void>(resolve => (continueNavigation = resolve));
     return {};
   });
   onTestFinished(real.shell.messages.handle('late', () => 'in time'));
   const received = new Promise(resolve => real.shell.messages.once('got', (_event, value) => resolve(value)));
-  const target = `${real.page('next')}?slow`;
-  await page.executeJavaScript(`location.href = '${target}';
+  const targetUrl = `${real.servePage('next')}?slow`;
+  await page.executeJavaScript(`location.href = '${targetUrl}';
     setTimeout(() => api.request('late').then(value => api.send('got', value)), 100)`);
   expect(await received).toBe('in time');
-  leave();
-  await expect.poll(() => page.url).toBe(target);
+  continueNavigation();
+  await expect.poll(() => page.url).toBe(targetUrl);
   real.shell.network.hooks.onBeforeRequest(null);
 });
 
@@ -196,22 +201,24 @@ test('a reply reaches only the document that has asked, even if that is a frame 
   const requests: MessageEvent[] = [];
   const stop = messages.on('ask', event => requests.push(event));
   const { page: framed } = windows.create({ bridge: { ...bridge, nestedFrames: true } });
-  const asks = `<script>api.send('ask'); onmessage = ({ source }) => source.postMessage(api.echoes.flat(), '*')</script>`;
-  await framed.loadURL(real.page(`${asks}<iframe src="${real.page(asks, 'localhost')}"></iframe>`));
+  const askingHtml = `<script>api.send('ask'); onmessage = ({ source }) => source.postMessage(api.echoes.flat(), '*')</script>`;
+  await framed.loadURL(
+    real.servePage(`${askingHtml}<iframe src="${real.servePage(askingHtml, 'localhost')}"></iframe>`),
+  );
   await expect.poll(() => requests.length).toBe(2);
   const replyTo = (isMainFrame: boolean, text: string) =>
     requests.find(({ frame }) => frame.isMainFrame === isMainFrame)!.reply('echo', text);
   replyTo(true, 'for the page');
   replyTo(false, 'for the frame');
-  const replies = `[...api.echoes.flat(), ...await new Promise(done => {
+  const readRepliesScript = `[...api.echoes.flat(), ...await new Promise(done => {
     onmessage = ({ data }) => done(data);
     frames[0].postMessage('', '*');
   })]`;
   await expect
-    .poll(() => framed.executeJavaScript(`(async () => ${replies})()`))
+    .poll(() => framed.executeJavaScript(`(async () => ${readRepliesScript})()`))
     .toEqual(['for the page', 'for the frame']);
 
-  await framed.loadURL(real.page('<p>somebody else'));
+  await framed.loadURL(real.servePage('<p>somebody else'));
   replyTo(true, 'for the page before');
   framed.send('echo', 'for everybody');
   await expect.poll(() => framed.executeJavaScript('api.echoes')).toEqual([['for everybody']]);
@@ -233,18 +240,18 @@ test.each<[string, (window: Window, view: View, next: string) => unknown]>([
   const window = windows.create();
   const view = windows.createView({ bridge });
   window.addView(view);
-  const saves = real.page(`<script>
+  const savingUrl = real.servePage(`<script>
     for (const when of ['pagehide', 'unload']) addEventListener(when, () => api.send('save', when, 'x'.repeat(3e5)));
   </script>`);
-  await view.page.loadURL(saves);
+  await view.page.loadURL(savingUrl);
   // So long that most of it still waits in the page when the page is left.
   await view.page.executeJavaScript(`api.send('save', 'before', 'x'.repeat(5e5))`);
-  await leave(window, view, real.page('next', 'localhost'));
-  const { host } = new URL(saves);
-  const all = [['before', 5e5, host], ...['pagehide', 'unload'].map(when => [when, 3e5, host])];
-  await expect.poll(() => saved).toEqual(all);
+  await leave(window, view, real.servePage('next', 'localhost'));
+  const { host } = new URL(savingUrl);
+  const expectedMessages = [['before', 5e5, host], ...['pagehide', 'unload'].map(when => [when, 3e5, host])];
+  await expect.poll(() => saved).toEqual(expectedMessages);
   await new Promise(resolve => setTimeout(resolve, 200));
-  expect(saved).toEqual(all);
+  expect(saved).toEqual(expectedMessages);
   window.destroy();
   stop();
 });
@@ -259,26 +266,26 @@ test('a page that exchanges large messages does not block those of other pages',
   onTestFinished(messages.handle('repeat', repeat));
   onTestFinished(messages.handle('little', () => order.push('little')));
   const otherPage = real.shell.windows.create({ bridge }).page;
-  await otherPage.loadURL(real.page('other'));
-  const much = page
+  await otherPage.loadURL(real.servePage('other'));
+  const largeRequest = page
     .executeJavaScript(`api.request('repeat', 'x'.repeat(20e6)).then(text => text.length)`)
     .then(length => order.push(`${length} back`));
   for (let count = 0; !order.includes('20000000 back'); count++) {
     await otherPage.executeJavaScript(`api.request('little')`);
     if (count === 0) expect(order).toEqual(['little']);
   }
-  await much;
+  await largeRequest;
   const onTheWayBack = order.slice(order.indexOf('much') + 1, -1);
   expect(onTheWayBack.length).toBeGreaterThan(2);
 });
 
 test('50 MB and 100,000 calls in a row arrive, and the next call works', async () => {
   const { messages } = real.shell;
-  let calls = 0;
-  messages.on('flood', () => (calls += 1));
+  let callCount = 0;
+  messages.on('flood', () => (callCount += 1));
   onTestFinished(messages.handle('size', (_event, text: string) => text.length));
   expect(await page.executeJavaScript(`api.request('size', 'x'.repeat(50e6))`)).toBe(50e6);
   await page.executeJavaScript(`for (let n = 0; n < 100_000; n++) api.send('flood', n)`);
-  await expect.poll(() => calls, { timeout: 20_000 }).toBe(100_000);
+  await expect.poll(() => callCount, { timeout: 20_000 }).toBe(100_000);
   expect(await page.executeJavaScript(`api.request('size', 'x')`)).toBe(1);
 }, 180_000);

@@ -12,7 +12,7 @@ import { type MemoryDisplay, openDisplay } from '../../scripts/display';
 import { ensurePrograms } from '../../scripts/system-packages';
 import { silence } from '../../service/wav';
 import type { ShellWindow } from '../../src/shell/windows/window';
-import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
+import { createFolder, type RealShell, startRealShell } from '../support/real-shell';
 
 const ICON = fileURLToPath(new URL('../../static/icon.png', import.meta.url));
 
@@ -27,7 +27,7 @@ beforeAll(async () => {
     '/usr/bin/dbus-daemon': 'dbus-daemon',
     '/usr/bin/dbus-send': 'dbus-bin',
   });
-  const folder = newFolder();
+  const folder = createFolder();
   const busAddress = `unix:path=${folder}/bus`;
   bus = spawn('dbus-daemon', ['--session', '--nofork', `--address=${busAddress}`], { stdio: 'ignore' });
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', busAddress);
@@ -47,14 +47,14 @@ afterAll(async () => {
 const xprop = (...args: string[]) => execFileSync('xprop', args, { encoding: 'utf8' });
 
 /** The windows that the task bar lists, each with its name and the widths of its icons. */
-function taskBar(): { name: string; icons: number[] }[] {
-  const windows = xprop('-root', '_NET_CLIENT_LIST').match(/0x[0-9a-f]+/g) ?? [];
-  return windows
+function readTaskBar(): { name: string; icons: number[] }[] {
+  const windowIds = xprop('-root', '_NET_CLIENT_LIST').match(/0x[0-9a-f]+/g) ?? [];
+  return windowIds
     .map(id => xprop('-id', id, '-notype', 'WM_NAME', '_NET_WM_NAME', '_NET_WM_ICON', '_NET_WM_STATE'))
-    .filter(window => !window.includes('SKIP_TASKBAR'))
-    .map(window => ({
-      name: /_NET_WM_NAME = "(\w*)/.exec(window)?.[1] ?? '',
-      icons: [...window.matchAll(/Icon \((\d+) x/g)].map(([, width]) => Number(width)),
+    .filter(properties => !properties.includes('SKIP_TASKBAR'))
+    .map(properties => ({
+      name: /_NET_WM_NAME = "(\w*)/.exec(properties)?.[1] ?? '',
+      icons: [...properties.matchAll(/Icon \((\d+) x/g)].map(([, width]) => Number(width)),
     }));
 }
 
@@ -62,14 +62,14 @@ test('each window is in the task bar once it is shown, with its own name and a s
   for (const window of real.shell.windows.all()) window.destroy();
   const open = async (title: string) => {
     const window = real.shell.windows.create({ title, icon: ICON, show: false });
-    await window.page.loadURL(real.page('x'));
+    await window.page.loadURL(real.servePage('x'));
     window.show();
     return window;
   };
   await open('Home');
-  await expect.poll(taskBar).toEqual([{ name: 'Home', icons: [64] }]);
+  await expect.poll(readTaskBar).toEqual([{ name: 'Home', icons: [64] }]);
   await open('Lesson');
-  await expect.poll(taskBar).toEqual([
+  await expect.poll(readTaskBar).toEqual([
     { name: 'Home', icons: [64] },
     { name: 'Lesson', icons: [64] },
   ]);
@@ -80,11 +80,11 @@ test.each(['by its own script', 'at Esc'])(
   async how => {
     const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300, frame: false });
     await window.page.loadURL(
-      real.page(`<script>heard = []
+      real.servePage(`<script>heard = []
         for (const type of ['fullscreenchange', 'webkitfullscreenchange', 'keydown', 'keyup'])
           addEventListener(type, () => heard.push(type))</script>`),
     );
-    await expect.poll(() => taskBar().at(-1)?.name).toBe('Film');
+    await expect.poll(() => readTaskBar().at(-1)?.name).toBe('Film');
     await window.page.executeJavaScript('document.body.requestFullscreen()', true);
     await expect.poll(() => window.isFullScreen()).toBe(true);
     if (how === 'at Esc') execFileSync('xdotool', ['key', 'Escape']);
@@ -92,17 +92,17 @@ test.each(['by its own script', 'at Esc'])(
     const fillsScreen = () => window.page.executeJavaScript('document.fullscreenElement !== null');
     await expect.poll(fillsScreen).toBe(false);
     expect(window.isFullScreen()).toBe(false);
-    const events = () => window.page.executeJavaScript('heard');
-    await expect.poll(events).toEqual(['fullscreenchange', 'fullscreenchange']);
+    const readEvents = () => window.page.executeJavaScript('heard');
+    await expect.poll(readEvents).toEqual(['fullscreenchange', 'fullscreenchange']);
     window.destroy();
   },
 );
 
 test('Escape ends the full screen of a frame even before the page around it hears of it', async () => {
   const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
-  const film = real.page('<html onclick="document.documentElement.requestFullscreen()">film');
-  await window.page.loadURL(real.page(`<iframe src="${film}" allow="fullscreen"></iframe>`));
-  await expect.poll(() => taskBar().at(-1)?.name).toBe('Film');
+  const filmUrl = real.servePage('<html onclick="document.documentElement.requestFullscreen()">film');
+  await window.page.loadURL(real.servePage(`<iframe src="${filmUrl}" allow="fullscreen"></iframe>`));
+  await expect.poll(() => readTaskBar().at(-1)?.name).toBe('Film');
   const fillsScreen = () => window.page.executeJavaScript('document.fullscreenElement !== null');
   // The browser doesn't get stuck each time.
   for (const round of ['1', '2', '3', '4']) {
@@ -125,14 +125,14 @@ test('Escape ends the full screen of a frame even before the page around it hear
 
 test('a player in a frame leaves full screen by its own button', async () => {
   const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
-  const film =
-    real.page(`<html onclick="document.fullscreenElement ? document.exitFullscreen().then(() => parent.postMessage('left', '*'))
+  const filmUrl =
+    real.servePage(`<html onclick="document.fullscreenElement ? document.exitFullscreen().then(() => parent.postMessage('left', '*'))
     : document.documentElement.requestFullscreen()">film`);
   await window.page.loadURL(
-    real.page(`<iframe src="${film}" allow="fullscreen"></iframe>
+    real.servePage(`<iframe src="${filmUrl}" allow="fullscreen"></iframe>
       <script>heard = 0; addEventListener('message', ({ data }) => { if (data === 'left') heard += 1; })</script>`),
   );
-  await expect.poll(() => taskBar().at(-1)?.name).toBe('Film');
+  await expect.poll(() => readTaskBar().at(-1)?.name).toBe('Film');
   for (const round of [1, 2]) {
     await click(window.page, { x: 60, y: 60 });
     await expect.poll(() => window.isFullScreen()).toBe(true);
@@ -149,7 +149,7 @@ test.each([
   ['a frame whose window its page has kept early', 'const kept = frames[0]'],
 ])("the browser's own player in %s gives back the screen", async (where, script = '') => {
   const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
-  const film = `<video controls disablepictureinpicture controlslist="nodownload noplaybackrate"
+  const filmHtml = `<video controls disablepictureinpicture controlslist="nodownload noplaybackrate"
       muted autoplay style="position: fixed; inset: 0; width: 100%; height: 100%"></video>
     <script>
       const canvas = document.createElement('canvas');
@@ -157,11 +157,11 @@ test.each([
       setInterval(() => picture.fillRect(0, 0, 300, 150), 100);
       document.querySelector('video').srcObject = canvas.captureStream();
     </script>`;
-  const frame = () =>
-    `<iframe src="${real.page(film)}" allow="fullscreen"
+  const frameHtml = () =>
+    `<iframe src="${real.servePage(filmHtml)}" allow="fullscreen"
       style="position: fixed; inset: 0; width: 100%; height: 100%; border: 0"></iframe><script>${script}</script>`;
-  await window.page.loadURL(real.page(where === 'the page' ? film : frame()));
-  await expect.poll(() => taskBar().at(-1)?.name).toBe('Film');
+  await window.page.loadURL(real.servePage(where === 'the page' ? filmHtml : frameHtml()));
+  await expect.poll(() => readTaskBar().at(-1)?.name).toBe('Film');
   for (const way of ['Escape', 'its button']) {
     const fill = () => click(window.page, { x: 475, y: 275 }).then(() => window.isFullScreen());
     await expect.poll(fill, { interval: 1000 }).toBe(true);
@@ -178,22 +178,22 @@ test.each([
 test('a film in a frame, which the browser draws above all views, leaves full screen for a question', async () => {
   const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
   onTestFinished(() => window.destroy());
-  await window.page.loadURL(real.page('x'));
+  await window.page.loadURL(real.servePage('x'));
   const addView = async (x: number, html: string) => {
     const view = real.shell.windows.createView();
     view.setBounds({ x, y: 0, width: 200, height: 200 });
     // As an overlay does until its page has loaded.
     view.setClickThrough(true);
     window.addView(view);
-    await view.page.loadURL(real.page(html));
+    await view.page.loadURL(real.servePage(html));
     view.setClickThrough(false);
     return view;
   };
-  const film = real.page(
+  const filmUrl = real.servePage(
     '<html onclick="document.documentElement.requestFullscreen()">film',
     'film.localhost',
   );
-  const { page } = await addView(0, `<iframe src="${film}" allow="fullscreen"></iframe>`);
+  const { page } = await addView(0, `<iframe src="${filmUrl}" allow="fullscreen"></iframe>`);
   const fill = () => click(page, { x: 50, y: 50 }).then(() => window.isFullScreen());
   await expect.poll(fill, { interval: 1000 }).toBe(true);
   // Else Esc would have no effect.
@@ -207,13 +207,18 @@ test('a film in a frame, which the browser draws above all views, leaves full sc
 
 test('the keys for "play" and "pause", which headsets have too, leave films alone', async () => {
   const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
-  const film = `data:audio/wav;base64,${Buffer.from(silence(10)).toString('base64')}`;
-  await window.page.loadURL(real.page(`<audio src="${film}">`));
+  const filmUrl = `data:audio/wav;base64,${Buffer.from(silence(10)).toString('base64')}`;
+  await window.page.loadURL(real.servePage(`<audio src="${filmUrl}">`));
   await window.page.executeJavaScript(`document.querySelector('audio').play()`, true);
   // Until then the browser would have offered the film to the desktop.
   await new Promise(resolve => setTimeout(resolve, 2000));
-  const name = 'org.freedesktop.DBus';
-  const programs = execFileSync('dbus-send', ['--print-reply', `--dest=${name}`, '/', `${name}.ListNames`]);
+  const busName = 'org.freedesktop.DBus';
+  const programs = execFileSync('dbus-send', [
+    '--print-reply',
+    `--dest=${busName}`,
+    '/',
+    `${busName}.ListNames`,
+  ]);
   expect(String(programs)).not.toContain('org.mpris');
   window.destroy();
 });
@@ -226,19 +231,19 @@ test('a page can be clicked until the next one has come, and after a link that s
   const { port } = server.address() as AddressInfo;
   const window = real.shell.windows.create({ title: 'Links', width: 500, height: 300, x: 100, y: 100 });
   window.keepPicture(() => new Promise<void>(resolve => window.page.once('dom-ready', resolve)));
-  await window.page.loadURL(real.page('x'));
+  await window.page.loadURL(real.servePage('x'));
   await window.page.executeJavaScript(`addEventListener('mousedown', () => (document.title += 'x')); 1`);
-  const clicks = () => window.page.title.length;
+  const countClicks = () => window.page.title.length;
   const clickOnce = () => void execFileSync('xdotool', ['mousemove', '300', '250', 'click', '1']);
   const wait = () => new Promise(resolve => setTimeout(resolve, 300));
   // The browser may miss the first click after its start.
-  for (clickOnce(); clicks() === 0; clickOnce()) await wait();
+  for (clickOnce(); countClicks() === 0; clickOnce()) await wait();
   for (const path of ['file', 'silent']) {
     await window.page.executeJavaScript(`location.href = 'http://127.0.0.1:${port}/${path}'; 1`);
     await wait();
-    const before = clicks();
+    const countBefore = countClicks();
     clickOnce();
-    await expect.poll(clicks).toBe(before + 1);
+    await expect.poll(countClicks).toBe(countBefore + 1);
   }
   window.destroy();
   server.close();
@@ -247,56 +252,56 @@ test('a page can be clicked until the next one has come, and after a link that s
 test('a page hears where a piece is let go beyond its frame, and what it was dragged over', async () => {
   const window = real.shell.windows.create({ title: 'Pieces', width: 500, height: 300, x: 100, y: 100 });
   onTestFinished(() => window.destroy());
-  await window.page.loadURL(real.page('x'));
+  await window.page.loadURL(real.servePage('x'));
   const view = real.shell.windows.createView();
   view.setBounds({ x: 0, y: 0, width: 200, height: 300 });
   window.addView(view);
   // As games do, it keeps the browser from selecting text and dragging pictures.
-  const game = `<body style="margin: 0; height: 100px"><p id="basket" style="margin: 50px 0 0">basket</p><script>
+  const gameHtml = `<body style="margin: 0; height: 100px"><p id="basket" style="margin: 50px 0 0">basket</p><script>
     const say = text => (parent.document.title = text);
     onpointerdown = event => (event.preventDefault(), say('held'));
     basket.onpointerenter = ({ buttons }) => buttons && say('over the basket');
     onpointerup = ({ clientX }) => say(parent.document.title + ', let go at ' + clientX);
   </script>`;
   const host = 'game.localhost';
-  const frame = `<iframe src="${real.page(game, host)}" style="position: fixed; inset: 0; border: 0"></iframe>`;
-  await view.page.loadURL(real.page(frame, host));
-  const mouse = (...steps: (string | number)[]) => execFileSync('xdotool', steps.map(String));
+  const frameHtml = `<iframe src="${real.servePage(gameHtml, host)}" style="position: fixed; inset: 0; border: 0"></iframe>`;
+  await view.page.loadURL(real.servePage(frameHtml, host));
+  const useMouse = (...steps: (string | number)[]) => execFileSync('xdotool', steps.map(String));
   const press = () => {
-    mouse('mouseup', 1, 'mousemove', 120, 120, 'mousedown', 1);
+    useMouse('mouseup', 1, 'mousemove', 120, 120, 'mousedown', 1);
     return view.page.title;
   };
   await expect.poll(press, { interval: 500 }).toBe('held');
-  mouse('mousemove', 120, 160, 'sleep', 0.2, 'mousemove', 400, 300, 'sleep', 0.2, 'mousemove', 700, 500);
-  mouse('sleep', 0.2, 'mouseup', 1);
+  useMouse('mousemove', 120, 160, 'sleep', 0.2, 'mousemove', 400, 300, 'sleep', 0.2, 'mousemove', 700, 500);
+  useMouse('sleep', 0.2, 'mouseup', 1);
   await expect.poll(() => view.page.title).toBe('over the basket, let go at 600');
 });
 
 test.each(['hangs', 'is about to close'])('a page that %s gives back the screen', async how => {
-  const limit = real.shell.windows.busyLimit;
+  const originalLimit = real.shell.windows.busyLimit;
   real.shell.windows.busyLimit = 500;
   const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
   window.on('close-wanted', question => question.prevent());
-  await window.page.loadURL(real.page('x'));
+  await window.page.loadURL(real.servePage('x'));
   await window.page.executeJavaScript('document.body.requestFullscreen()', true);
   await expect.poll(() => window.isFullScreen()).toBe(true);
   if (how === 'hangs') window.page.executeJavaScript('for (;;);').catch(() => {});
   else (window as ShellWindow).closeForUser();
   await expect.poll(() => window.isFullScreen()).toBe(false);
   window.destroy();
-  real.shell.windows.busyLimit = limit;
+  real.shell.windows.busyLimit = originalLimit;
 });
 
 test("F5 in a frame without scripts doesn't close the window", async () => {
   const window = real.shell.windows.create({ title: 'Typing', width: 500, height: 300 });
-  const closing = vi.fn();
-  window.on('close-wanted', closing);
-  await window.page.loadURL(real.page('<iframe sandbox srcdoc="<input>"></iframe>'));
-  await expect.poll(() => taskBar().at(-1)?.name).toBe('Typing');
+  const onCloseWanted = vi.fn();
+  window.on('close-wanted', onCloseWanted);
+  await window.page.loadURL(real.servePage('<iframe sandbox srcdoc="<input>"></iframe>'));
+  await expect.poll(() => readTaskBar().at(-1)?.name).toBe('Typing');
   await click(window.page, { x: 40, y: 30 });
   execFileSync('xdotool', ['key', 'F5']);
   await new Promise(resolve => setTimeout(resolve, 1000));
-  expect(closing).not.toHaveBeenCalled();
+  expect(onCloseWanted).not.toHaveBeenCalled();
   window.destroy();
 });
 
@@ -307,13 +312,13 @@ test("a stranger's server cannot cover the window with a question for a password
     response.writeHead(401, { 'www-authenticate': 'Basic' }).end();
   });
   await new Promise<void>(resolve => stranger.listen(0, '127.0.0.1', resolve));
-  const address = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}/`;
-  real.shell.network.setOwnPages({ includes: url => !url.startsWith(address), domains: () => [] });
+  const strangerUrl = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}/`;
+  real.shell.network.setOwnPages({ includes: url => !url.startsWith(strangerUrl), domains: () => [] });
   const window = real.shell.windows.create({ title: 'Asked', width: 500, height: 300 });
-  await window.page.loadURL(real.page('x'));
-  await expect.poll(() => taskBar().at(-1)?.name).toBe('Asked');
+  await window.page.loadURL(real.servePage('x'));
+  await expect.poll(() => readTaskBar().at(-1)?.name).toBe('Asked');
   await window.page.executeJavaScript(`addEventListener('keydown', ({ key }) => (document.title = key));
-    document.body.append(Object.assign(document.createElement('iframe'), { src: '${address}' })); 1`);
+    document.body.append(Object.assign(document.createElement('iframe'), { src: '${strangerUrl}' })); 1`);
   await expect.poll(() => isAsked).toBe(true);
   // The question would be there by then, and take the key.
   await new Promise(resolve => setTimeout(resolve, 1000));
@@ -326,22 +331,22 @@ test("a stranger's server cannot cover the window with a question for a password
 test('a page that asks where the student is gets an answer, and the browser shows no question over it', async () => {
   const window = real.shell.windows.create({ title: 'Place', width: 500, height: 300 });
   onTestFinished(() => window.destroy());
-  await window.page.loadURL(real.page('x'));
-  const answer = `new Promise(done => navigator.geolocation.getCurrentPosition(done, ({ code }) => done(code)))`;
-  expect(await window.page.executeJavaScript(answer)).toBe(1);
+  await window.page.loadURL(real.servePage('x'));
+  const askPositionScript = `new Promise(done => navigator.geolocation.getCurrentPosition(done, ({ code }) => done(code)))`;
+  expect(await window.page.executeJavaScript(askPositionScript)).toBe(1);
 });
 
 test('after a sign-in, the browser covers the page with no offer to save the password', async () => {
   const window = real.shell.windows.create({ title: 'Sign', width: 900, height: 600 });
   onTestFinished(() => window.destroy());
   // The browser makes its offer only over a page that shows something.
-  const next = real.page(
+  const nextUrl = real.servePage(
     `<title>next</title>Welcome<script>onclick = () => (document.title = 'clicked')</script>`,
   );
   await window.page.loadURL(
-    real.page(`<form action="${next}" method="post"><input><input type="password"><button>`),
+    real.servePage(`<form action="${nextUrl}" method="post"><input><input type="password"><button>`),
   );
-  await expect.poll(() => taskBar().at(-1)?.name).toBe('Sign');
+  await expect.poll(() => readTaskBar().at(-1)?.name).toBe('Sign');
   await click(window.page, { x: 60, y: 20 });
   execFileSync('xdotool', ['type', 'student\tsecret\n']);
   await expect.poll(() => window.page.title).toBe('next');
@@ -352,39 +357,39 @@ test('after a sign-in, the browser covers the page with no offer to save the pas
 });
 
 test("a page of the service can open the printer's dialog", async () => {
-  const address = real.page(`<html onclick="this.onclick = null; setTimeout(print)"><script>
+  const pageUrl = real.servePage(`<html onclick="this.onclick = null; setTimeout(print)"><script>
     onbeforeprint = () => (document.title = 'printed')</script>`);
-  const { hostname } = new URL(address);
+  const { hostname } = new URL(pageUrl);
   real.shell.network.setOwnPages({ includes: () => true, domains: () => [hostname] });
   const window = real.shell.windows.create({ title: 'Marks', width: 500, height: 300 });
   // Its dialog would hold up the pages of the next tests.
   onTestFinished(() => window.destroy());
-  await window.page.loadURL(address);
-  await expect.poll(() => taskBar().at(-1)?.name).toBe('Marks');
+  await window.page.loadURL(pageUrl);
+  await expect.poll(() => readTaskBar().at(-1)?.name).toBe('Marks');
   await click(window.page, { x: 60, y: 60 });
   // The page tells nothing until the dialog is closed. The dialog lies in the middle of the screen, and doesn't always have
   // the keyboard before it is clicked.
-  const title = () => {
+  const closeDialog = () => {
     execFileSync('xdotool', ['mousemove', '765', '540', 'click', '1', 'key', 'Escape']);
     return window.page.title;
   };
-  await expect.poll(title, { interval: 500 }).toBe('printed');
+  await expect.poll(closeDialog, { interval: 500 }).toBe('printed');
 });
 
-let askers = 0;
+let askerCount = 0;
 
 /** A window, and a stranger's page over it that runs the code. */
 async function openAsker(code: string) {
-  askers += 1;
+  askerCount += 1;
   // The task bar may still list the last one.
-  const title = `Asked${askers}`;
+  const title = `Asked${askerCount}`;
   real.shell.network.setOwnPages({ includes: url => !url.includes('asker.'), domains: () => [] });
   const window = real.shell.windows.create({ title, width: 500, height: 300 });
-  await window.page.loadURL(real.page('x'));
+  await window.page.loadURL(real.servePage('x'));
   const view = real.shell.windows.createView();
   window.addView(view);
-  await view.page.loadURL(real.page('view', 'asker.localhost'));
-  await expect.poll(() => taskBar().at(-1)?.name).toBe(title);
+  await view.page.loadURL(real.servePage('view', 'asker.localhost'));
+  await expect.poll(() => readTaskBar().at(-1)?.name).toBe(title);
   onTestFinished(() => {
     window.destroy();
     view.destroy();
@@ -400,14 +405,14 @@ async function openAsker(code: string) {
   return { window, view, press };
 }
 
-const inFrame = (code: string) =>
+const inFrameScript = (code: string) =>
   `document.body.append(Object.assign(document.createElement('iframe'), { srcdoc: '<script>${code}</script>' }))`;
 
 test.each([
   ['its script never ends', 'for (;;) alert()'],
   ['it always asks again', 'setInterval(alert)'],
-  ['a frame in it never ends', inFrame('for (;;) alert()')],
-  ['a frame in it always asks again', inFrame('setInterval(alert)')],
+  ['a frame in it never ends', inFrameScript('for (;;) alert()')],
+  ['a frame in it always asks again', inFrameScript('setInterval(alert)')],
 ])('a page that shows dialogs without end is ended after some of them: %s', async (_, code) => {
   const { window, view, press } = await openAsker(code);
   const onCrash = vi.fn();
@@ -427,14 +432,14 @@ test.each([
 test('a window that is closed together with a dialog is announced, and the next one opens', async () => {
   const home = real.shell.windows.create({ title: 'Home' });
   const { window } = await openAsker('alert()');
-  const closing = vi.fn();
-  window.on('close', closing);
+  const onClose = vi.fn();
+  window.on('close', onClose);
   execFileSync('xdotool', ['key', 'alt+F4']);
   await expect.poll(() => window.isDestroyed).toBe(true);
-  expect(closing).toHaveBeenCalledOnce();
+  expect(onClose).toHaveBeenCalledOnce();
   const next = real.shell.windows.create({ title: 'Next' });
-  await next.page.loadURL(real.page('x'));
-  await expect.poll(() => taskBar().map(({ name }) => name)).toContain('Next');
+  await next.page.loadURL(real.servePage('x'));
+  await expect.poll(() => readTaskBar().map(({ name }) => name)).toContain('Next');
   for (const window of [home, next]) window.destroy();
 });
 
@@ -447,20 +452,20 @@ test('a page that shows dialogs without end shows none once it is closed', async
 });
 
 test('a page does not count as hanging while the student reads its dialog', async () => {
-  const limit = real.shell.windows.busyLimit;
+  const originalLimit = real.shell.windows.busyLimit;
   real.shell.windows.busyLimit = 500;
   const { view, press } = await openAsker(`alert('Read this'); document.title = 'read'`);
-  const hung = vi.fn();
-  view.page.on('unresponsive', hung);
+  const onHang = vi.fn();
+  view.page.on('unresponsive', onHang);
   await new Promise(resolve => setTimeout(resolve, 4000));
   await press();
   await expect.poll(() => view.page.title).toBe('read');
-  expect(hung).not.toHaveBeenCalled();
-  real.shell.windows.busyLimit = limit;
+  expect(onHang).not.toHaveBeenCalled();
+  real.shell.windows.busyLimit = originalLimit;
 });
 
 test('a dialog stays open when other pages of its process are closed or replaced meanwhile', async () => {
-  const limit = real.shell.windows.busyLimit;
+  const originalLimit = real.shell.windows.busyLimit;
   real.shell.windows.busyLimit = 500;
   const { window, view, press } = await openAsker('alert()');
   await press();
@@ -478,7 +483,7 @@ test('a dialog stays open when other pages of its process are closed or replaced
   await press();
   expect(await answer).toBe(true);
   replaced.destroy();
-  real.shell.windows.busyLimit = limit;
+  real.shell.windows.busyLimit = originalLimit;
 });
 
 test('a page that shows a dialog can be replaced, and the others of its process live on', async () => {
@@ -491,7 +496,7 @@ test('a page that shows a dialog can be replaced, and the others of its process 
   neighbour.page.on('process-gone', onCrash);
   await view.page.executeJavaScript('setTimeout(() => alert()); 1');
   await expect.poll(() => real.shell.windows.isDialogOpen).toBe(true);
-  await view.page.loadURL(real.page('next', 'asker.localhost'));
+  await view.page.loadURL(real.servePage('next', 'asker.localhost'));
   expect(await neighbour.page.executeJavaScript('1')).toBe(1);
   expect(onCrash).not.toHaveBeenCalled();
   neighbour.destroy();

@@ -9,7 +9,7 @@ test.each([
   await using real = await startRealShell(undefined, [['enable-features', feature]]);
   const { windows } = real.shell;
   const [{ page }, { page: witness }] = [windows.create(), windows.create()];
-  const listens = `<body onunload="hear(event, 'attribute')"><script>
+  const listeningHtml = `<body onunload="hear(event, 'attribute')"><script>
     const hear = ({ type }, how) => localStorage.heard += ' ' + type + ' ' + how;
     const removed = event => hear(event, 'removed');
     addEventListener('unload', removed);
@@ -23,9 +23,11 @@ test.each([
     const before = onunload;
     onunload = event => before(event) ?? hear(event, 'property');
   </script>`;
-  await witness.loadURL(real.page('<script>localStorage.heard = ""</script>'));
-  await page.loadURL(real.page(`${listens}<iframe src="${real.page(listens)}"></iframe>`));
+  await witness.loadURL(real.servePage('<script>localStorage.heard = ""</script>'));
+  await page.loadURL(
+    real.servePage(`${listeningHtml}<iframe src="${real.servePage(listeningHtml)}"></iframe>`),
+  );
   page.window!.destroy();
-  const once = ' pagehide listener unload listener unload attribute unload property';
-  await expect.poll(() => witness.executeJavaScript('localStorage.heard')).toBe(once + once);
+  const eventsOnce = ' pagehide listener unload listener unload attribute unload property';
+  await expect.poll(() => witness.executeJavaScript('localStorage.heard')).toBe(eventsOnce + eventsOnce);
 });

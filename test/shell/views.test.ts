@@ -15,7 +15,7 @@ let window: Window;
 beforeAll(async () => {
   real = await startRealShell(undefined, [['disable-web-security', '']]);
   window = real.shell.windows.create({ width: 600, height: 400 });
-  await window.page.loadURL(real.page('<body style="background: rgb(255, 0, 0)">'));
+  await window.page.loadURL(real.servePage('<body style="background: rgb(255, 0, 0)">'));
 });
 afterAll(() => real[Symbol.asyncDispose]());
 // The views of a test that failed would lie over those of the next one.
@@ -23,16 +23,16 @@ beforeEach(() => {
   for (const view of [...window.views]) view.destroy();
 });
 
-const colored = (color: string) => `<body style="margin: 0; background: ${color}" onclick="clicked = true">
+const colorHtml = (color: string) => `<body style="margin: 0; background: ${color}" onclick="clicked = true">
   <input style="position: absolute; left: 10px; top: 10px"><script>born = Math.random(); clicked = false</script>`;
 
-const ALL = { x: 0, y: 0, width: 600, height: 400 };
+const WHOLE_WINDOW = { x: 0, y: 0, width: 600, height: 400 };
 
-async function addView(html: string, bounds = ALL, options = {}, host?: string): Promise<View> {
+async function addView(html: string, bounds = WHOLE_WINDOW, options = {}, host?: string): Promise<View> {
   const view = real.shell.windows.createView(options);
   view.setBounds(bounds);
   window.addView(view);
-  await view.page.loadURL(real.page(html, host ?? `v${view.id}.localhost`));
+  await view.page.loadURL(real.servePage(html, host ?? `v${view.id}.localhost`));
   return view;
 }
 
@@ -40,13 +40,13 @@ async function addView(html: string, bounds = ALL, options = {}, host?: string):
  * The student goes on typing while a page opens. On a busy computer, that takes longer than the three seconds for which
  * the client waits for the next letter.
  */
-async function typeMeanwhile<T>(page: Page, opening: Promise<T>): Promise<T> {
+async function typeMeanwhile<T>(page: Page, whenOpen: Promise<T>): Promise<T> {
   let isOpen = false;
-  const opened = opening.finally(() => {
+  const whenDone = whenOpen.finally(() => {
     isOpen = true;
   });
   while (!isOpen) await Promise.all([typeText(page, 'o'), delay(200)]);
-  return opened;
+  return whenDone;
 }
 
 /** The colour of a picture at a point, as "r,g,b". A page decodes the picture. */
@@ -77,60 +77,60 @@ test('ids rise from 1, and a window has the id of its page', () => {
 });
 
 test('views are drawn in their order, and a page is captured without the views above it', async () => {
-  const green = await addView(colored('rgb(0, 255, 0)'));
-  const blue = await addView(colored('rgb(0, 0, 255)'), { x: 100, y: 100, width: 600, height: 400 });
+  const green = await addView(colorHtml('rgb(0, 255, 0)'));
+  const blue = await addView(colorHtml('rgb(0, 0, 255)'), { x: 100, y: 100, width: 600, height: 400 });
   // A busy computer draws a page some time after it has loaded.
-  const shows = (color: string) =>
+  const waitForColor = (color: string) =>
     expect.poll(async () => colorAt(await window.capture(), 300, 200)).toBe(color);
-  await shows(BLUE);
+  await waitForColor(BLUE);
   window.raiseView(green);
-  await shows(GREEN);
+  await waitForColor(GREEN);
   window.raiseView(blue);
-  await shows(BLUE);
-  const atOnce = await Promise.all([green.page.capture(), window.page.capture(), window.capture()]);
-  expect(await Promise.all(atOnce.map(picture => colorAt(picture, 300, 200)))).toEqual([GREEN, RED, BLUE]);
+  await waitForColor(BLUE);
+  const pictures = await Promise.all([green.page.capture(), window.page.capture(), window.capture()]);
+  expect(await Promise.all(pictures.map(picture => colorAt(picture, 300, 200)))).toEqual([GREEN, RED, BLUE]);
   const part = await blue.page.capture({ x: 50, y: 50, width: 20, height: 10 });
   expect(part.size).toEqual({ width: 20, height: 10 });
-  await shows(BLUE);
+  await waitForColor(BLUE);
   blue.setVisible(false);
-  await shows(GREEN);
+  await waitForColor(GREEN);
   const jpeg = await (await window.capture()).toJPEG(80);
   expect(Buffer.from(jpeg.subarray(0, 3)).toString('hex')).toBe('ffd8ff');
   green.destroy();
   blue.destroy();
-  await shows(RED);
+  await waitForColor(RED);
   expect(() => window.raiseView(blue)).toThrow();
 });
 
 test('a transparent view shows what lies below and lets clicks through when asked', async () => {
-  const below = await addView(colored('rgb(0, 255, 0)'));
-  const glass = await addView(colored('transparent'), undefined, { transparent: true });
+  const below = await addView(colorHtml('rgb(0, 255, 0)'));
+  const glass = await addView(colorHtml('transparent'), undefined, { transparent: true });
   expect(await colorAt(await window.capture(), 300, 200)).toBe(GREEN);
-  const clicked = () => Promise.all([below, glass].map(view => view.page.executeJavaScript('clicked')));
+  const readClicked = () => Promise.all([below, glass].map(view => view.page.executeJavaScript('clicked')));
   await click(below.page, { x: 300, y: 200 });
-  expect(await clicked()).toEqual([false, true]);
+  expect(await readClicked()).toEqual([false, true]);
   glass.setClickThrough(true);
   await click(below.page, { x: 300, y: 200 });
-  expect(await clicked()).toEqual([true, true]);
+  expect(await readClicked()).toEqual([true, true]);
   below.destroy();
   glass.destroy();
 });
 
 test('typing reaches the view that was clicked, which then has the focus', async () => {
-  const left = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
-  const right = await addView(colored('white'), { x: 300, y: 0, width: 300, height: 400 });
-  const value = (view: View) => view.page.executeJavaScript(`document.querySelector('input').value`);
+  const left = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
+  const right = await addView(colorHtml('white'), { x: 300, y: 0, width: 300, height: 400 });
+  const readValue = (view: View) => view.page.executeJavaScript(`document.querySelector('input').value`);
   await click(left.page, { x: 20, y: 20 });
   await typeText(left.page, 'Übung 一');
   await click(right.page, { x: 20, y: 20 });
   await typeText(right.page, 'b');
-  expect([await value(left), await value(right)]).toEqual(['Übung 一', 'b']);
+  expect([await readValue(left), await readValue(right)]).toEqual(['Übung 一', 'b']);
   await expect.poll(() => [left.page.isFocused(), right.page.isFocused()]).toEqual([false, true]);
   // When the view with the focus vanishes, typing goes on in the view before, at the same place and without a click.
   right.setBounds({ x: 0, y: 0, width: 0, height: 0 });
   await expect.poll(() => left.page.isFocused()).toBe(true);
   await typeText(left.page, '!');
-  expect(await value(left)).toBe('Übung 一!');
+  expect(await readValue(left)).toBe('Übung 一!');
   left.destroy();
   right.destroy();
   await expect.poll(() => window.page.isFocused()).toBe(true);
@@ -138,39 +138,42 @@ test('typing reaches the view that was clicked, which then has the focus', async
 
 test('when a dialog closes, the student goes on typing where he was, also in a nested frame', async () => {
   const { page } = await addView(`<input><br><iframe srcdoc="<input>"></iframe>`);
-  const cursor = () =>
+  const findCursor = () =>
     page.executeJavaScript(
       `[document, frames[0].document].map(one => one.hasFocus() && one.activeElement.localName)`,
     );
   const field = { at: { x: 40, y: 20 }, cursor: ['input', false] };
   const fieldInFrame = { at: { x: 40, y: 55 }, cursor: ['iframe', 'input'] };
   for (const typedIn of [[fieldInFrame], [fieldInFrame, field]]) {
-    const dialog = await addView(colored('white'), { ...ALL, x: 300, y: 200 });
+    const dialog = await addView(colorHtml('white'), { ...WHOLE_WINDOW, x: 300, y: 200 });
     for (const { at } of typedIn) {
       await click(page, at);
       await click(dialog.page, { x: 20, y: 20 });
       await expect
-        .poll(async () => [dialog.page.isFocused(), ...(await cursor())])
+        .poll(async () => [dialog.page.isFocused(), ...(await findCursor())])
         .toEqual([true, false, false]);
     }
     dialog.destroy();
-    await expect.poll(cursor).toEqual(typedIn.at(-1)!.cursor);
+    await expect.poll(findCursor).toEqual(typedIn.at(-1)!.cursor);
   }
 });
 
 test.each(['hidden', 'one pixel large'])('the Tab key does not lead into a view that is %s', async how => {
-  const visible = await addView(colored('white'), { ...ALL, width: 300 });
-  const unseen = await addView(colored('white'), how === 'hidden' ? ALL : { ...ALL, width: 1, height: 1 });
+  const visible = await addView(colorHtml('white'), { ...WHOLE_WINDOW, width: 300 });
+  const unseen = await addView(
+    colorHtml('white'),
+    how === 'hidden' ? WHOLE_WINDOW : { ...WHOLE_WINDOW, width: 1, height: 1 },
+  );
   unseen.setVisible(how !== 'hidden');
-  const next = await addView(colored('white'), { ...ALL, x: 300 });
+  const next = await addView(colorHtml('white'), { ...WHOLE_WINDOW, x: 300 });
   await click(visible.page, { x: 20, y: 20 });
   await pressKey(visible.page, 'Tab');
   await expect.poll(() => next.page.executeJavaScript('document.hasFocus()')).toBe(true);
 });
 
 test('a click into a view does not first put the cursor back, which would keep Chinese out', async () => {
-  const left = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
-  const right = await addView(colored('white'), { x: 300, y: 0, width: 300, height: 400 });
+  const left = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
+  const right = await addView(colorHtml('white'), { x: 300, y: 0, width: 300, height: 400 });
   await click(left.page, { x: 20, y: 20 });
   await click(right.page, { x: 20, y: 20 });
   await left.page.executeJavaScript(`fields = 0; document.querySelector('input').onfocus = () => fields++`);
@@ -181,23 +184,23 @@ test('a click into a view does not first put the cursor back, which would keep C
 });
 
 test('a page that opens leaves the keyboard to the view in which the student is typing', async () => {
-  const typed = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
+  const typed = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
   await click(typed.page, { x: 20, y: 20 });
   await typeText(typed.page, 'wo');
-  const field = `<input autofocus><script>
+  const fieldHtml = `<input autofocus><script>
     const field = document.querySelector('input');
     field.focus();
     field.select();
     hasCursor = document.activeElement === field;
   </script>`;
-  const opening = addView(field, { x: 300, y: 0, width: 300, height: 400 });
+  const opening = addView(fieldHtml, { x: 300, y: 0, width: 300, height: 400 });
   const otherView = await typeMeanwhile(typed.page, opening);
   await typeText(typed.page, 'men');
   expect(await typed.page.executeJavaScript(`document.querySelector('input').value`)).toMatch(/^wo+men$/);
   // After Enter, the next page gets the keyboard.
   await typeText(typed.page, '\n');
   const opensWithCursor = async () => {
-    await otherView.page.loadURL(real.page(field));
+    await otherView.page.loadURL(real.servePage(fieldHtml));
     return otherView.page.executeJavaScript('hasCursor');
   };
   await expect.poll(opensWithCursor).toBe(true);
@@ -214,8 +217,8 @@ test('a page that opens leaves the keyboard to a text editor, whose frame the pa
   </script>`);
   await click(typed.page, { x: 40, y: 30 });
   await typeText(typed.page, 'wo');
-  const field = `<input><script>document.querySelector('input').focus()</script>`;
-  await typeMeanwhile(typed.page, addView(field, { x: 300, y: 200, width: 300, height: 200 }));
+  const fieldHtml = `<input><script>document.querySelector('input').focus()</script>`;
+  await typeMeanwhile(typed.page, addView(fieldHtml, { x: 300, y: 200, width: 300, height: 200 }));
   await typeText(typed.page, 'men');
   expect(await typed.page.executeJavaScript(`text.querySelector('input').value`)).toMatch(/^wo+men$/);
 });
@@ -234,11 +237,11 @@ test("an exercise that is written into a frame hears none of the client's own me
 });
 
 test('a frame with `autofocus` leaves the keyboard to the student, also if its page has kept its window early', async () => {
-  const typed = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
+  const typed = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
   await click(typed.page, { x: 20, y: 20 });
   await typeText(typed.page, 'wo');
-  const field = real.page('<input autofocus onfocus="parent.taken = true">', 'school.localhost');
-  const html = `<iframe src="${field}"></iframe><script>taken = false; const kept = frames[0]</script>`;
+  const fieldUrl = real.servePage('<input autofocus onfocus="parent.taken = true">', 'school.localhost');
+  const html = `<iframe src="${fieldUrl}"></iframe><script>taken = false; const kept = frames[0]</script>`;
   const opening = addView(html, { x: 300, y: 0, width: 300, height: 400 }, {}, 'school.localhost');
   // The browser focuses the field shortly after the page has loaded.
   const { page } = await typeMeanwhile(
@@ -249,7 +252,7 @@ test('a frame with `autofocus` leaves the keyboard to the student, also if its p
 });
 
 test('the next question has the cursor if the one before has closed with its last letter', async () => {
-  const first = await addView(colored('white'));
+  const first = await addView(colorHtml('white'));
   await click(first.page, { x: 20, y: 20 });
   await typeText(first.page, '4');
   first.destroy();
@@ -260,14 +263,14 @@ test('the next question has the cursor if the one before has closed with its las
 });
 
 test('a student who looks long for the next letter of a Chinese word keeps the keyboard', async () => {
-  const typed = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
+  const typed = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
   await click(typed.page, { x: 20, y: 20 });
   const { host } = await (window.page as ShellPage).whenSeated();
   const word = { text: 'ni h', selectionStart: 4, selectionEnd: 4 };
   await host.session.send('Input.imeSetComposition', word);
   await delay(3500);
-  const field = `<input><script>document.querySelector('input').focus()</script>`;
-  const otherView = await addView(field, { x: 300, y: 0, width: 300, height: 400 });
+  const fieldHtml = `<input><script>document.querySelector('input').focus()</script>`;
+  const otherView = await addView(fieldHtml, { x: 300, y: 0, width: 300, height: 400 });
   await host.session.send('Input.insertText', { text: '你好' });
   expect(await typed.page.executeJavaScript(`document.querySelector('input').value`)).toBe('你好');
   typed.destroy();
@@ -275,10 +278,10 @@ test('a student who looks long for the next letter of a Chinese word keeps the k
 });
 
 test('a page that the student presses takes the keyboard at once, also right after a letter', async () => {
-  const typed = await addView(colored('white'), { x: 0, y: 0, width: 300, height: 400 });
+  const typed = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
   // Search buttons and editors focus their field like this.
-  const button = `<input><div style="height: 300px" onmousedown="event.preventDefault(); document.querySelector('input').focus()">`;
-  const otherView = await addView(button, { x: 300, y: 0, width: 300, height: 400 });
+  const buttonHtml = `<input><div style="height: 300px" onmousedown="event.preventDefault(); document.querySelector('input').focus()">`;
+  const otherView = await addView(buttonHtml, { x: 300, y: 0, width: 300, height: 400 });
   await click(typed.page, { x: 20, y: 20 });
   await typeText(typed.page, 'a');
   await click(otherView.page, { x: 50, y: 120 });
@@ -289,11 +292,13 @@ test('a page that the student presses takes the keyboard at once, also right aft
 });
 
 test('a page to which a typed code leads gets the cursor into its first field', async () => {
-  const field = `<title>next</title><input><script>document.querySelector('input').focus()</script>`;
-  const next = real.page(field, 'next.localhost');
+  const fieldHtml = `<title>next</title><input><script>document.querySelector('input').focus()</script>`;
+  const nextUrl = real.servePage(fieldHtml, 'next.localhost');
   const otherWindow = real.shell.windows.create({ width: 600, height: 400 });
   const { page } = otherWindow;
-  await page.loadURL(real.page(`<input oninput="if (value.length === 4) location.href = '${next}'">`));
+  await page.loadURL(
+    real.servePage(`<input oninput="if (value.length === 4) location.href = '${nextUrl}'">`),
+  );
   await click(page, { x: 20, y: 20 });
   await typeText(page, '2468');
   await expect.poll(() => page.title).toBe('next');
@@ -303,10 +308,10 @@ test('a page to which a typed code leads gets the cursor into its first field', 
 });
 
 test('the next field of a form gets the keyboard from the one before, also if each is in a frame of its own', async () => {
-  const next = `<input onfocus="parent.postMessage(1, '*')"><script>onmessage = () => document.querySelector('input').focus()</script>`;
-  const fields = [`<input oninput="value.length === 4 && parent.frames[1].postMessage(1, '*')">`, next];
+  const nextHtml = `<input onfocus="parent.postMessage(1, '*')"><script>onmessage = () => document.querySelector('input').focus()</script>`;
+  const fields = [`<input oninput="value.length === 4 && parent.frames[1].postMessage(1, '*')">`, nextHtml];
   const frames = fields.map(
-    (html, index) => `<iframe src="${real.page(html, `field${index}.localhost`)}"></iframe>`,
+    (html, index) => `<iframe src="${real.servePage(html, `field${index}.localhost`)}"></iframe>`,
   );
   const { page } = await addView(
     `${frames.join('')}<script>reached = false; onmessage = () => reached = true</script>`,
@@ -317,44 +322,44 @@ test('the next field of a form gets the keyboard from the one before, also if ea
 });
 
 test('a view that is taken out and put back keeps its page; in another window it starts again', async () => {
-  const view = await addView(colored('white'));
-  const born = () => view.page.executeJavaScript('born');
-  const first = await born();
+  const view = await addView(colorHtml('white'));
+  const readBorn = () => view.page.executeJavaScript('born');
+  const firstBorn = await readBorn();
   window.removeView(view);
   expect(view.page.window).toBeNull();
-  expect(await born()).toBe(first);
+  expect(await readBorn()).toBe(firstBorn);
   window.addView(view);
-  expect(await born()).toBe(first);
+  expect(await readBorn()).toBe(firstBorn);
 
   const otherWindow = real.shell.windows.create({ width: 300, height: 300 });
-  const loaded = new Promise<void>(resolve => view.page.once('did-finish-load', resolve));
+  const whenLoaded = new Promise<void>(resolve => view.page.once('did-finish-load', resolve));
   window.removeView(view);
   otherWindow.addView(view);
-  await loaded;
-  expect(await born()).not.toBe(first);
+  await whenLoaded;
+  expect(await readBorn()).not.toBe(firstBorn);
   expect(view.page.window).toBe(otherWindow);
   otherWindow.destroy();
   expect(view.isDestroyed).toBe(false);
   window.addView(view);
-  await expect.poll(() => born().catch(() => undefined)).toBeTypeOf('number');
+  await expect.poll(() => readBorn().catch(() => undefined)).toBeTypeOf('number');
   view.destroy();
 });
 
 test('history.go in a page does not affect the view over it', async () => {
-  const steps = `<script>for (const step of ['#a', '#b']) history.pushState(step, '', step)</script>`;
-  const start = window.page.url;
-  await window.page.loadURL(real.page(`<title>steps</title>${steps}`));
-  const view = await addView(steps);
-  const back = async (distance: number) => {
+  const stepsHtml = `<script>for (const step of ['#a', '#b']) history.pushState(step, '', step)</script>`;
+  const startUrl = window.page.url;
+  await window.page.loadURL(real.servePage(`<title>steps</title>${stepsHtml}`));
+  const view = await addView(stepsHtml);
+  const goInHistory = async (distance: number) => {
     await window.page.executeJavaScript(`history.go(${distance})`);
     await new Promise(resolve => setTimeout(resolve, 100));
     return Promise.all([window.page, view.page].map(page => page.executeJavaScript('history.state')));
   };
-  expect(await back(-1)).toEqual(['#a', '#b']);
-  expect(await back(1)).toEqual(['#b', '#b']);
-  expect(await back(-2)).toEqual([null, '#b']);
-  await back(-1);
-  await expect.poll(() => window.page.url).toBe(start);
+  expect(await goInHistory(-1)).toEqual(['#a', '#b']);
+  expect(await goInHistory(1)).toEqual(['#b', '#b']);
+  expect(await goInHistory(-2)).toEqual([null, '#b']);
+  await goInHistory(-1);
+  await expect.poll(() => window.page.url).toBe(startUrl);
   expect([window.page.canGoBack(), window.page.title]).toEqual([false, '']);
   view.destroy();
 });
@@ -364,7 +369,7 @@ test.each([
   ['is still held', () => new Promise(() => {})],
 ])('a new view is drawn without delay if the picture of its window %s', async (_, whenShowable) => {
   window.keepPicture(whenShowable);
-  await window.page.loadURL(real.page('<title>page</title>'));
+  await window.page.loadURL(real.servePage('<title>page</title>'));
   const startTime = performance.now();
   const view = await addView('text');
   await (view.page as ShellPage).firstPicture;
@@ -376,7 +381,7 @@ test.each([
 test('a page still gets clicks at once after it has saved a picture', async () => {
   window.keepPicture(() => new Promise<void>(resolve => window.page.once('dom-ready', resolve)));
   await window.page.loadURL(
-    real.page(`<a download="a.png" href="${real.page('')}">a</a><script>
+    real.servePage(`<a download="a.png" href="${real.servePage('')}">a</a><script>
       clicks = 0;
       addEventListener('click', () => clicks++);
     </script>`),
@@ -393,7 +398,7 @@ test('a page still gets clicks at once after it has saved a picture', async () =
 
 test('clicks hit a page while pictures of a part of it are taken', async () => {
   await window.page.loadURL(
-    real.page(`<body style="background: linear-gradient(90deg, rgb(0, 255, 0) 300px, rgb(0, 0, 255) 300px)"><script>
+    real.servePage(`<body style="background: linear-gradient(90deg, rgb(0, 255, 0) 300px, rgb(0, 0, 255) 300px)"><script>
       clicks = [];
       addEventListener('click', ({ clientX }) => clicks.push(clientX));
     </script>`),
@@ -429,15 +434,15 @@ test('a click on a view still hits it while the picture of the page below is tak
     isTaken = true;
   });
   const { host } = await (window.page as ShellPage).whenSeated();
-  let sent = 0;
-  for (; !isTaken; sent++) {
+  let sentCount = 0;
+  for (; !isTaken; sentCount++) {
     for (const type of ['mousePressed', 'mouseReleased'] as const) {
       const mouse = { x: 200, y: 200, button: 'left', clickCount: 1 } as const;
       await host.session.send('Input.dispatchMouseEvent', { type, ...mouse });
     }
   }
   await picture;
-  await expect.poll(() => view.page.executeJavaScript('clicks')).toBe(sent);
+  await expect.poll(() => view.page.executeJavaScript('clicks')).toBe(sentCount);
 });
 
 test('keys and clicks between two pages do not mark the whole window as selected', async () => {
@@ -448,7 +453,7 @@ test('keys and clicks between two pages do not mark the whole window as selected
 });
 
 test('a file that is dropped on a file field is in it, and one dropped beside it is not shown', async () => {
-  await window.page.loadURL(real.page('<title>page</title><input type="file">'));
+  await window.page.loadURL(real.servePage('<title>page</title><input type="file">'));
   const { host } = await (window.page as ShellPage).whenSeated();
   await hover(window.page, { x: 40, y: 15 });
   const data = { items: [], files: [fileURLToPath(import.meta.url)], dragOperationsMask: 1 };
@@ -463,26 +468,26 @@ test('a file that is dropped on a file field is in it, and one dropped beside it
 
 test('history.back() leads through all that the student has seen', async () => {
   const { page } = await addView('list');
-  const list = page.url;
+  const listUrl = page.url;
   const run = (code: string) => page.executeJavaScript(code);
-  const lesson = real.page('lesson', 'partner.localhost');
-  const redirect = real.page(`<script>location.href = '${lesson}'</script>`, 'partner.localhost');
-  await run(`void (location.href = '${redirect}')`);
-  await expect.poll(() => page.url).toBe(lesson);
+  const lessonUrl = real.servePage('lesson', 'partner.localhost');
+  const redirectUrl = real.servePage(`<script>location.href = '${lessonUrl}'</script>`, 'partner.localhost');
+  await run(`void (location.href = '${redirectUrl}')`);
+  await expect.poll(() => page.url).toBe(lessonUrl);
   expect(await run('history.length')).toBe(2);
   // As pages do for a dialog that the back button closes.
   await run(`history.pushState('dialog', ''); history.back()`);
   await expect.poll(() => run('history.state')).toBe(null);
-  const report = real.page('report');
+  const reportUrl = real.servePage('report');
   // A link to "#" adds a step after its own script has asked for the one before. Many pages give the number as text.
-  const link = real.page(`<a href="#" onclick="history.go('-1')">back</a>`);
-  await run(`void (location.href = '${link}')`);
+  const linkUrl = real.servePage(`<a href="#" onclick="history.go('-1')">back</a>`);
+  await run(`void (location.href = '${linkUrl}')`);
   await expect.poll(() => run('document.links.length').catch(() => 0)).toBe(1);
   await run('document.links[0].click()');
-  await expect.poll(() => page.url).toBe(lesson);
-  await run(`location.hash = 'first'; location.hash = 'second'; void (location.href = '${report}')`);
-  await expect.poll(() => page.url).toBe(report);
-  for (const url of [`${lesson}#second`, `${lesson}#first`, lesson, list]) {
+  await expect.poll(() => page.url).toBe(lessonUrl);
+  await run(`location.hash = 'first'; location.hash = 'second'; void (location.href = '${reportUrl}')`);
+  await expect.poll(() => page.url).toBe(reportUrl);
+  for (const url of [`${lessonUrl}#second`, `${lessonUrl}#first`, lessonUrl, listUrl]) {
     await run('history.back()');
     await expect.poll(() => page.url).toBe(url);
   }
@@ -490,37 +495,37 @@ test('history.back() leads through all that the student has seen', async () => {
 
 test('a double-click on "back" leads one page back', async () => {
   const { page } = await addView('home');
-  const home = page.url;
+  const homeUrl = page.url;
   const run = (code: string) => page.executeJavaScript(code);
-  let pause = 0;
+  let answerDelayMs = 0;
   const server = createServer(async (_, response) => {
-    await delay(pause);
+    await delay(answerDelayMs);
     response.setHeader('content-type', 'text/html').end('list');
   }).listen(0, '127.0.0.1');
   onTestFinished(() => void server.close());
   await once(server, 'listening');
-  const list = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
-  await run(`void (location.href = '${list}')`);
-  await expect.poll(() => page.url).toBe(list);
-  pause = 1000;
-  const lesson = real.page('<a href="#" onclick="history.back()">back</a>');
+  const listUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  await run(`void (location.href = '${listUrl}')`);
+  await expect.poll(() => page.url).toBe(listUrl);
+  answerDelayMs = 1000;
+  const lessonUrl = real.servePage('<a href="#" onclick="history.back()">back</a>');
   // A busy page answers both clicks at once.
-  const atOnce = 'history.back(); history.back()';
-  for (const clicks of [
-    atOnce,
+  const twoStepsScript = 'history.back(); history.back()';
+  for (const script of [
+    twoStepsScript,
     'document.links[0].click(); setTimeout(() => document.links[0].click(), 300)',
   ]) {
-    await run(`void (location.href = '${lesson}')`);
-    await expect.poll(() => page.url).toBe(lesson);
-    await run(clicks);
+    await run(`void (location.href = '${lessonUrl}')`);
+    await expect.poll(() => page.url).toBe(lessonUrl);
+    await run(script);
     await expect.poll(() => run('document.body.innerText')).toBe('list');
   }
   await run('history.back()');
-  await expect.poll(() => page.url).toBe(home);
+  await expect.poll(() => page.url).toBe(homeUrl);
 });
 
 test('after history.back() a list stands where it was scrolled to', async () => {
-  await window.page.loadURL(real.page('<body style="height: 5000px">'));
+  await window.page.loadURL(real.servePage('<body style="height: 5000px">'));
   await window.page.executeJavaScript(`scrollTo(0, 1500); history.pushState('', '', '#lesson'); scrollTo(0, 0);
     history.back()`);
   await expect.poll(() => window.page.executeJavaScript('scrollY')).toBe(1500);
@@ -528,34 +533,34 @@ test('after history.back() a list stands where it was scrolled to', async () => 
 
 test('a page can ask what will soon come into its sight', async () => {
   const { page } = await addView('<p style="position: absolute; top: 900px">picture');
-  const checkSight = (margin: string) => `new Promise(done =>
+  const checkSightScript = (margin: string) => `new Promise(done =>
     new IntersectionObserver(([{ isIntersecting }]) => done(isIntersecting), { ${margin}: '600px' })
       .observe(document.querySelector('p')))`;
-  expect(await page.executeJavaScript(checkSight('rootMargin'))).toBe(true);
-  expect(await page.executeJavaScript(checkSight('scrollMargin'))).toBe(true);
+  expect(await page.executeJavaScript(checkSightScript('rootMargin'))).toBe(true);
+  expect(await page.executeJavaScript(checkSightScript('scrollMargin'))).toBe(true);
 });
 
 test('a lazy picture is loaded when the student scrolls to it, and one that a list adds there', async () => {
-  const picture = `<img loading="lazy" width="9" height="9" src="${real.page('')}" onerror="asked += 1">`;
+  const pictureHtml = `<img loading="lazy" width="9" height="9" src="${real.servePage('')}" onerror="asked += 1">`;
   const { page } = await addView(`<script>asked = 0</script>
-    <div id="list" style="height: 300px; overflow: auto"><p style="height: 5000px"></p>${picture}</div>`);
+    <div id="list" style="height: 300px; overflow: auto"><p style="height: 5000px"></p>${pictureHtml}</div>`);
   expect(await page.executeJavaScript('asked')).toBe(0);
   await page.executeJavaScript('list.scrollTop = 5000');
   await expect.poll(() => page.executeJavaScript('asked')).toBe(1);
-  await page.executeJavaScript(`list.insertAdjacentHTML('beforeend', \`${picture}\`)`);
+  await page.executeJavaScript(`list.insertAdjacentHTML('beforeend', \`${pictureHtml}\`)`);
   await expect.poll(() => page.executeJavaScript('asked')).toBe(2);
   // As some scripts do with each picture that comes near.
   await page.executeJavaScript('void list.append((late = new Image()))');
   await page.executeJavaScript(
-    `late.onerror = () => (asked += 1); late.loading = 'lazy'; late.src = '${real.page('')}'`,
+    `late.onerror = () => (asked += 1); late.loading = 'lazy'; late.src = '${real.servePage('')}'`,
   );
   await expect.poll(() => page.executeJavaScript('asked')).toBe(3);
 });
 
 test('a lazy picture appears in a frame as high as its page', async () => {
-  const picture = `<img loading="lazy" width="9" height="9" src="${real.page('')}" onerror="parent.asked = true">`;
+  const pictureHtml = `<img loading="lazy" width="9" height="9" src="${real.servePage('')}" onerror="parent.asked = true">`;
   const { page } = await addView(
-    `<iframe height="6000" srcdoc='<p style="height: 5000px"></p>${picture}'></iframe>`,
+    `<iframe height="6000" srcdoc='<p style="height: 5000px"></p>${pictureHtml}'></iframe>`,
   );
   await page.executeJavaScript('scrollTo(0, 5000)');
   await expect.poll(() => page.executeJavaScript('globalThis.asked')).toBe(true);
@@ -567,16 +572,18 @@ test('a page that begins a download while it loads is complete after that', asyn
 });
 
 test('a form that is sent with Shift and Enter is answered in its page', async () => {
-  const answer = real.page('<title>answer</title>');
-  await window.page.loadURL(real.page(`<form action="${answer}"><input autofocus name="word"><button>`));
+  const answerUrl = real.servePage('<title>answer</title>');
+  await window.page.loadURL(
+    real.servePage(`<form action="${answerUrl}"><input autofocus name="word"><button>`),
+  );
   await click(window.page, { x: 40, y: 15 });
   await pressKey(window.page, 'Enter', 'shift');
   await expect.poll(() => window.page.title).toBe('answer');
 });
 
 test('history.back() in a nested frame leaves the other pages of the window where they are', async () => {
-  await window.page.loadURL(real.page('<title>first</title>'));
-  await window.page.loadURL(real.page('<title>second</title>'));
+  await window.page.loadURL(real.servePage('<title>first</title>'));
+  await window.page.loadURL(real.servePage('<title>second</title>'));
   await window.page.executeJavaScript(`globalThis.heard = 0;
     addEventListener('popstate', () => heard++); history.pushState('#a', '', '#a'); history.pushState('#b', '', '#b')`);
   const view = await addView('<title>game</title><iframe></iframe>');
@@ -593,9 +600,12 @@ test('history.back() in a nested frame leaves the other pages of the window wher
 
 test('a menu leads the frame beside it', async () => {
   const host = 'old.localhost';
-  const menu = real.page(`<base target="main"><a href="${real.page('next', host)}">next</a>`, host);
-  const frames = `<frameset><frame src="${menu}"><frame name="main"></frameset>`;
-  const { page } = await addView(frames, ALL, {}, host);
+  const menuUrl = real.servePage(
+    `<base target="main"><a href="${real.servePage('next', host)}">next</a>`,
+    host,
+  );
+  const framesHtml = `<frameset><frame src="${menuUrl}"><frame name="main"></frameset>`;
+  const { page } = await addView(framesHtml, WHOLE_WINDOW, {}, host);
   await page.executeJavaScript('frames[0].document.links[0].click()');
   await expect.poll(() => page.executeJavaScript('frames.main.document.body.innerText')).toBe('next');
 });
@@ -605,69 +615,72 @@ test.each([
   `<a href="#" onclick="parent.location = 'NEXT'">on</a>`,
 ])("in a partner's page, a page of a lesson leads the frame around it by %s", async link => {
   const host = 'old.localhost';
-  const next = real.page(`<script>parent.postMessage('next', '*')</script>`, host);
-  const click = '<script>onload = () => document.links[0].click()</script>';
-  const inner = real.page(link.replace('NEXT', next) + click, host);
-  const lesson = real.page(`<iframe src="${inner}"></iframe>`, host);
-  const partner = `<script>onmessage = ({ data }) => { heard = data; }</script><iframe src="${lesson}"></iframe>`;
-  const { page } = await addView(partner);
+  const nextUrl = real.servePage(`<script>parent.postMessage('next', '*')</script>`, host);
+  const clickHtml = '<script>onload = () => document.links[0].click()</script>';
+  const innerUrl = real.servePage(link.replace('NEXT', nextUrl) + clickHtml, host);
+  const lessonUrl = real.servePage(`<iframe src="${innerUrl}"></iframe>`, host);
+  const partnerHtml = `<script>onmessage = ({ data }) => { heard = data; }</script><iframe src="${lessonUrl}"></iframe>`;
+  const { page } = await addView(partnerHtml);
   await expect.poll(() => page.executeJavaScript('globalThis.heard')).toBe('next');
 });
 
 test('a menu in a frame of a frame stays if its script means a third one', async () => {
   const host = 'old.localhost';
-  const menu = real.page(`<a href="#" onclick="parent.parent.main.location = 'about:blank'">on</a>`, host);
-  const around = real.page(`<iframe src="${menu}"></iframe>`, host);
+  const menuUrl = real.servePage(
+    `<a href="#" onclick="parent.parent.main.location = 'about:blank'">on</a>`,
+    host,
+  );
+  const aroundUrl = real.servePage(`<iframe src="${menuUrl}"></iframe>`, host);
   const { page } = await addView(
-    `<iframe src="${around}"></iframe><iframe name="main"></iframe>`,
-    ALL,
+    `<iframe src="${aroundUrl}"></iframe><iframe name="main"></iframe>`,
+    WHOLE_WINDOW,
     {},
     host,
   );
   await page.executeJavaScript('frames[0].frames[0].document.links[0].click()');
   await delay(300);
-  expect(await page.executeJavaScript('frames[0].frames[0].location.href')).toBe(`${menu}#`);
+  expect(await page.executeJavaScript('frames[0].frames[0].location.href')).toBe(`${menuUrl}#`);
 });
 
 test('a frame of a neighbouring host, whose window its page has kept early, reaches the top window', async () => {
-  const frame = real.page(
+  const frameUrl = real.servePage(
     `<script>navigator.serviceWorker.getRegistration().then(() => top.postMessage('finished', '*'))</script>`,
     'player.school.localhost',
   );
   const html = `<body><script>
     onmessage = ({ data }) => { heard = data; };
     const frame = document.createElement('iframe');
-    frame.src = '${frame}';
+    frame.src = '${frameUrl}';
     document.body.append(frame);
     const player = frame.contentWindow;
   </script>`;
-  const { page } = await addView(html, ALL, {}, 'school.localhost');
+  const { page } = await addView(html, WHOLE_WINDOW, {}, 'school.localhost');
   await expect.poll(() => page.executeJavaScript('globalThis.heard')).toBe('finished');
 });
 
 test('a frame of a neighbouring host, whose window its page has kept early, can save as it is removed', async () => {
-  const frame = real.page(
+  const frameUrl = real.servePage(
     `<script>addEventListener('unload', () => parent.postMessage('saved', '*'))</script>`,
     'player.school.localhost',
   );
-  const html = `<iframe src="${frame}"></iframe><script>
+  const html = `<iframe src="${frameUrl}"></iframe><script>
     const player = frames[0];
     onmessage = ({ data }) => { heard = data; };
   </script>`;
-  const { page } = await addView(html, ALL, {}, 'school.localhost');
+  const { page } = await addView(html, WHOLE_WINDOW, {}, 'school.localhost');
   await page.executeJavaScript(`document.querySelector('iframe').remove()`);
   await expect.poll(() => page.executeJavaScript('globalThis.heard')).toBe('saved');
 });
 
 test('a view that is in no window yet loads even if another window closes meanwhile', async () => {
-  for (const wait of [0, 5, 15, 30]) {
+  for (const waitMs of [0, 5, 15, 30]) {
     const otherWindow = real.shell.windows.create();
-    await otherWindow.page.loadURL(real.page('other'));
+    await otherWindow.page.loadURL(real.servePage('other'));
     const view = real.shell.windows.createView();
-    const loaded = view.page.loadURL(real.page('<title>there</title>', 'waiting.localhost'));
-    await new Promise(resolve => setTimeout(resolve, wait));
+    const whenLoaded = view.page.loadURL(real.servePage('<title>there</title>', 'waiting.localhost'));
+    await new Promise(resolve => setTimeout(resolve, waitMs));
     otherWindow.destroy();
-    await loaded;
+    await whenLoaded;
     window.addView(view);
     await expect.poll(() => view.page.title).toBe('there');
     view.destroy();
@@ -675,32 +688,32 @@ test('a view that is in no window yet loads even if another window closes meanwh
 });
 
 test('the load of a view ends when the view is closed, at whatever moment', async () => {
-  for (let after = 0; after < 60; after += 2) {
+  for (let waitMs = 0; waitMs < 60; waitMs += 2) {
     const view = real.shell.windows.createView({});
     window.addView(view);
-    const load = view.page.loadURL(real.page('', 'closed.localhost')).catch(() => {});
-    await delay(after);
+    const load = view.page.loadURL(real.servePage('', 'closed.localhost')).catch(() => {});
+    await delay(waitMs);
     view.destroy();
-    expect(await Promise.race([load, delay(5000, 'for ever')]), `after ${after} ms`).toBeUndefined();
+    expect(await Promise.race([load, delay(5000, 'for ever')]), `after ${waitMs} ms`).toBeUndefined();
   }
 });
 
 test('an animation keeps its pace while another page of its site moves, too', async () => {
-  const moving = `<script>
+  const movingHtml = `<script>
     const times = [];
     const step = time => (times.push(time), requestAnimationFrame(step));
     requestAnimationFrame(step);
   </script>`;
-  const half = { ...ALL, width: 300 };
-  const game = await addView(moving, half, {}, 'games.localhost');
-  await addView(moving, { ...half, x: 300 }, {}, 'games.localhost');
+  const leftHalf = { ...WHOLE_WINDOW, width: 300 };
+  const game = await addView(movingHtml, leftHalf, {}, 'games.localhost');
+  await addView(movingHtml, { ...leftHalf, x: 300 }, {}, 'games.localhost');
   await game.page.executeJavaScript('times.length = 0');
   await expect.poll(() => game.page.executeJavaScript('times.length')).toBeGreaterThan(20);
   expect(await game.page.executeJavaScript('times.length - new Set(times).size')).toBe(0);
 });
 
 test('the window stays in its place when a view focuses a field beyond the edge', async () => {
-  const low = await addView(colored('blue'), { ...ALL, y: 350 });
+  const low = await addView(colorHtml('blue'), { ...WHOLE_WINDOW, y: 350 });
   await low.page.executeJavaScript(`{
     const field = document.querySelector('input');
     field.style.top = '300px';
@@ -711,35 +724,35 @@ test('the window stays in its place when a view focuses a field beyond the edge'
 });
 
 test('a view is resized with its window, and keeps running without any size', async () => {
-  const view = await addView(colored('white'), { x: 100, y: 0, width: 500, height: 400 });
+  const view = await addView(colorHtml('white'), { x: 100, y: 0, width: 500, height: 400 });
   view.setAutoResize({ width: true, height: true });
   window.setSize(800, 500);
   expect(view.getBounds()).toEqual({ x: 100, y: 0, width: 700, height: 500 });
   await expect.poll(() => view.page.executeJavaScript('[innerWidth, innerHeight]')).toEqual([700, 500]);
   view.setBounds({ x: -499, y: 0, width: 0, height: 0 });
-  const ticks = `new Promise(done => { let n = 0; setInterval(() => ++n === 20 && done(n), 10); })`;
-  expect(await view.page.executeJavaScript(ticks)).toBe(20);
+  const countTicksScript = `new Promise(done => { let n = 0; setInterval(() => ++n === 20 && done(n), 10); })`;
+  expect(await view.page.executeJavaScript(countTicksScript)).toBe(20);
   window.setSize(600, 400);
   view.destroy();
 });
 
 test('zoom and inserted style sheets change the page, and the style sheets can be removed', async () => {
-  const view = await addView(`${colored('white')}<p style="width: 50px">`);
+  const view = await addView(`${colorHtml('white')}<p style="width: 50px">`);
   view.page.zoomFactor = 2;
   await expect.poll(() => view.page.executeJavaScript('[innerWidth, devicePixelRatio]')).toEqual([300, 2]);
   await click(view.page, { x: 20, y: 20 });
   expect(await view.page.executeJavaScript('document.activeElement.tagName')).toBe('INPUT');
-  const width = () => view.page.executeJavaScript(`getComputedStyle(document.querySelector('p')).width`);
+  const readWidth = () => view.page.executeJavaScript(`getComputedStyle(document.querySelector('p')).width`);
   const key = await view.page.insertCSS('p { width: 70px !important }');
-  expect(await width()).toBe('70px');
+  expect(await readWidth()).toBe('70px');
   await view.page.removeInsertedCSS(key);
-  expect(await width()).toBe('50px');
+  expect(await readWidth()).toBe('50px');
   view.destroy();
 });
 
 test("the process id of a page is known after the page's first request", async () => {
-  const asking = '<script>fetch("/")</script>';
-  const views = [await addView(asking), await addView(asking)];
+  const askingHtml = '<script>fetch("/")</script>';
+  const views = [await addView(askingHtml), await addView(askingHtml)];
   const pids = await Promise.all(views.map(({ page }) => page.getOSProcessId()));
   const { processInfo } = await real.engine.browser.send('SystemInfo.getProcessInfo');
   const renderers = processInfo.filter(
@@ -761,7 +774,7 @@ test('about:blank loads like any other page, and its process id is known', async
 test('a hundred views that were opened and closed leave no pages behind', async () => {
   for (let round = 0; round < 5; round++) {
     const html = '<title>one of many</title>';
-    const views = Array.from({ length: 20 }, () => addView(html, ALL, {}, 'many.localhost'));
+    const views = Array.from({ length: 20 }, () => addView(html, WHOLE_WINDOW, {}, 'many.localhost'));
     for (const view of await Promise.all(views)) view.destroy();
   }
   expect(real.shell.windows.pages().map(({ id }) => id)).toEqual([window.id]);
@@ -803,48 +816,48 @@ test.each(['taken out of the window', 'given no size'])(
 );
 
 test('a film that fills the screen covers the views around it, but no dialog, and no question that comes later', async () => {
-  const left = { x: 0, y: 0, width: 100, height: 100 };
-  const film = await addView(colored('rgb(0, 0, 255)'), left);
-  await addView(colored('rgb(255, 0, 0)'));
-  const dialog = await addView(colored('rgb(0, 255, 0)'), { ...left, x: 200 });
+  const leftCorner = { x: 0, y: 0, width: 100, height: 100 };
+  const film = await addView(colorHtml('rgb(0, 0, 255)'), leftCorner);
+  await addView(colorHtml('rgb(255, 0, 0)'));
+  const dialog = await addView(colorHtml('rgb(0, 255, 0)'), { ...leftCorner, x: 200 });
   dialog.stayOnTop();
   await film.page.executeJavaScript('document.body.requestFullscreen()', true);
-  const colors = async () => {
+  const readColors = async () => {
     const picture = await window.capture();
     return Promise.all([50, 250].map(x => colorAt(picture, x, 50)));
   };
-  await expect.poll(colors).toEqual([BLUE, GREEN]);
-  await addView(colored('rgb(255, 0, 0)'), left);
-  await expect.poll(colors).toEqual([RED, GREEN]);
+  await expect.poll(readColors).toEqual([BLUE, GREEN]);
+  await addView(colorHtml('rgb(255, 0, 0)'), leftCorner);
+  await expect.poll(readColors).toEqual([RED, GREEN]);
 });
 
 test('a page and its frames are told when their view or window is hidden or shown', async () => {
   const onVisibilityChange = "document.addEventListener('visibilitychange', () =>";
-  const [inner, kept] = ['inner.localhost', 'school.localhost'].map(host =>
-    real.page(
+  const [innerUrl, keptUrl] = ['inner.localhost', 'school.localhost'].map(host =>
+    real.servePage(
       `<script>${onVisibilityChange} parent.postMessage('inner ' + document.visibilityState, '*'))</script>`,
       host,
     ),
   );
   // The client's scripts in the second frame begin in its first, empty document, because the page asks for its window early.
-  const html = `<iframe src="${inner}"></iframe><iframe src="${kept}"></iframe><script>
+  const html = `<iframe src="${innerUrl}"></iframe><iframe src="${keptUrl}"></iframe><script>
     heard = [];
     ${onVisibilityChange} heard.push('outer ' + document.visibilityState));
     addEventListener('message', ({ data }) => heard.push(data));
     const early = frames[1];
   </script>`;
-  const view = await addView(html, ALL, {}, 'school.localhost');
-  const receivedMessages = () => view.page.executeJavaScript('heard.sort()');
+  const view = await addView(html, WHOLE_WINDOW, {}, 'school.localhost');
+  const readMessages = () => view.page.executeJavaScript('heard.sort()');
   const steps: [() => void, state: string][] = [
     [() => window.removeView(view), 'hidden'],
     [() => window.addView(view), 'visible'],
     [() => window.hide(), 'hidden'],
     [() => window.show(), 'visible'],
   ];
-  for (const [go, state] of steps) {
+  for (const [change, state] of steps) {
     await view.page.executeJavaScript('void (heard = [])');
-    go();
-    await expect.poll(receivedMessages).toEqual([`inner ${state}`, `inner ${state}`, `outer ${state}`]);
+    change();
+    await expect.poll(readMessages).toEqual([`inner ${state}`, `inner ${state}`, `outer ${state}`]);
   }
   view.destroy();
 });

@@ -9,7 +9,7 @@ import { click, drag, hover, swipe, typeText } from '../../driver/input';
 import { HOST_NAME } from '../../src/shell/engine/host-server';
 import type { ShellPage } from '../../src/shell/pages/page';
 import type { Window, WindowEvents, WindowOptions } from '../../src/shell/types';
-import { newFolder, type RealShell, startRealShell } from '../support/real-shell';
+import { createFolder, type RealShell, startRealShell } from '../support/real-shell';
 
 let real: RealShell;
 beforeAll(async () => {
@@ -19,11 +19,11 @@ afterAll(() => real[Symbol.asyncDispose]());
 
 async function open(options: WindowOptions, html = 'x'): Promise<Window> {
   const window = real.shell.windows.create(options);
-  await window.page.loadURL(real.page(html));
+  await window.page.loadURL(real.servePage(html));
   return window;
 }
 
-const innerSize = (window: Window) => () => window.page.executeJavaScript('[innerWidth, innerHeight]');
+const innerSizeReader = (window: Window) => () => window.page.executeJavaScript('[innerWidth, innerHeight]');
 
 /** Closes a window as the engine does when the user closes it. */
 async function closeByUser(window: Window): Promise<void> {
@@ -34,45 +34,45 @@ async function closeByUser(window: Window): Promise<void> {
 }
 
 /** After a refused close the engine needs a moment before the next one. No user is that quick. */
-const afterRefusal = () => new Promise(resolve => setTimeout(resolve, 100));
+const waitAfterRefusal = () => new Promise(resolve => setTimeout(resolve, 100));
 
 test("a window's new size and place can be read at once, and the window follows", async () => {
   const window = await open({ width: 500, height: 300, minWidth: 400, minHeight: 200, frame: false });
   expect(window.getContentSize()).toEqual({ width: 500, height: 300 });
-  await expect.poll(innerSize(window)).toEqual([500, 300]);
+  await expect.poll(innerSizeReader(window)).toEqual([500, 300]);
   window.setSize(0, 0);
   expect(window.getSize()).toEqual({ width: 400, height: 200 });
-  await expect.poll(innerSize(window)).toEqual([400, 200]);
+  await expect.poll(innerSizeReader(window)).toEqual([400, 200]);
   window.setMaximumSize(450, 250);
   window.setSize(1000, 1000);
   expect(window.getSize()).toEqual({ width: 450, height: 250 });
   window.setMaximumSize(0, 0);
   window.setBounds({ x: 30, y: 40, width: 610, height: 420 });
   expect(window.getBounds()).toEqual({ x: 30, y: 40, width: 610, height: 420 });
-  await expect.poll(innerSize(window)).toEqual([610, 420]);
+  await expect.poll(innerSizeReader(window)).toEqual([610, 420]);
   window.destroy();
 });
 
 test('windows that the wheel has zoomed have their usual size after the next start', async () => {
-  const folder = newFolder();
-  const profile = join(folder, 'engine', 'Default');
-  mkdirSync(profile, { recursive: true });
+  const folder = createFolder();
+  const profileFolder = join(folder, 'engine', 'Default');
+  mkdirSync(profileFolder, { recursive: true });
   const zoomed = { x: { [HOST_NAME]: { last_modified: '1', zoom_level: -1 } } };
   writeFileSync(
-    join(profile, 'Preferences'),
+    join(profileFolder, 'Preferences'),
     JSON.stringify({ partition: { per_host_zoom_levels: zoomed } }),
   );
   await using next = await startRealShell(folder);
   const window = next.shell.windows.create({ width: 500, height: 300 });
-  await window.page.loadURL(next.page('x'));
-  expect(await innerSize(window)()).toEqual([500, 300]);
+  await window.page.loadURL(next.servePage('x'));
+  expect(await innerSizeReader(window)()).toEqual([500, 300]);
 });
 
 test('absurdly large sizes and captures do not harm the client', async () => {
   const window = await open({ width: 500, height: 300 });
   const everything = { x: 0, y: 0, width: 1e12, height: 1e12 };
-  const size = async () => (await window.page.capture(everything)).size;
-  await expect.poll(size).toEqual({ width: 500, height: 300 });
+  const captureSize = async () => (await window.page.capture(everything)).size;
+  await expect.poll(captureSize).toEqual({ width: 500, height: 300 });
   window.setMinimumSize(1e12, 1e12);
   window.setBounds({ x: 1e12, y: Number.NaN });
   await (await window.page.capture()).toPNG();
@@ -83,17 +83,17 @@ test('absurdly large sizes and captures do not harm the client', async () => {
 test('a maximised window has the size of the screen, and later returns to its old place', async () => {
   const place = { x: 30, y: 40, width: 500, height: 300 };
   const window = await open(place);
-  const resized = vi.fn();
-  window.on('resize', resized);
+  const onResize = vi.fn();
+  window.on('resize', onResize);
   window.maximize();
   await expect.poll(() => window.getBounds()).toEqual({ x: 0, y: 0, width: 1920, height: 1080 });
   expect(window.getContentSize()).toEqual({ width: 1920, height: 1080 });
-  await expect.poll(() => resized.mock.calls.length).toBe(1);
+  await expect.poll(() => onResize.mock.calls.length).toBe(1);
   window.setBounds({ width: 600 });
   expect(window.getSize().width).toBe(1920);
   window.unmaximize();
   expect(window.getBounds()).toEqual({ ...place, width: 600 });
-  await expect.poll(innerSize(window)).toEqual([600, 300]);
+  await expect.poll(innerSizeReader(window)).toEqual([600, 300]);
   window.destroy();
 });
 
@@ -134,7 +134,7 @@ test("each change of a window's state emits its event once", async () => {
     expect(emitted.splice(0)).toEqual(events);
   }
   expect([window.isVisible(), window.isMaximized(), window.isFullScreen()]).toEqual([false, false, false]);
-  await expect.poll(innerSize(window)).toEqual([500, 300]);
+  await expect.poll(innerSizeReader(window)).toEqual([500, 300]);
   window.destroy();
 });
 
@@ -142,13 +142,13 @@ test('closing a window waits until its pages have saved, and can be refused', as
   const window = await open({});
   const order: string[] = [];
   const stopRefusing = window.on('close', event => event.prevent());
-  const closeEvent = new Promise<void>(resolve => window.once('close', () => resolve()));
+  const whenClosing = new Promise<void>(resolve => window.once('close', () => resolve()));
   await closeByUser(window);
-  await closeEvent;
+  await whenClosing;
   expect(window.isDestroyed).toBe(false);
   expect(await window.page.executeJavaScript('1')).toBe(1);
   stopRefusing();
-  await afterRefusal();
+  await waitAfterRefusal();
 
   window.on('close', event => {
     order.push('close');
@@ -158,9 +158,9 @@ test('closing a window waits until its pages have saved, and can be refused', as
         .then(() => order.push('saved')),
     );
   });
-  const closed = new Promise<void>(resolve => window.once('closed', () => resolve()));
+  const whenClosed = new Promise<void>(resolve => window.once('closed', () => resolve()));
   await closeByUser(window);
-  await closed;
+  await whenClosed;
   expect(order).toEqual(['close', 'saved']);
   expect(real.shell.windows.byId(window.id)).toBeNull();
 });
@@ -168,32 +168,32 @@ test('closing a window waits until its pages have saved, and can be refused', as
 test('a page that never finishes saving delays the end of its window by only a second', async () => {
   const window = await open({});
   window.on('close', event => event.waitFor(new Promise(() => {})));
-  const start = Date.now();
-  const closed = new Promise<void>(resolve => window.once('closed', () => resolve()));
+  const startTime = Date.now();
+  const whenClosed = new Promise<void>(resolve => window.once('closed', () => resolve()));
   window.close();
-  await closed;
-  expect(Date.now() - start).toBeGreaterThan(900);
-  expect(Date.now() - start).toBeLessThan(3000);
+  await whenClosed;
+  expect(Date.now() - startTime).toBeGreaterThan(900);
+  expect(Date.now() - startTime).toBeLessThan(3000);
 });
 
 test("a page's beforeunload handler blocks neither the next page nor the window's close event", async () => {
-  const staying = '<script>onbeforeunload = event => event.preventDefault()</script>';
-  const window = await open({}, staying);
+  const stayingHtml = '<script>onbeforeunload = event => event.preventDefault()</script>';
+  const window = await open({}, stayingHtml);
   // The engine asks a page whether it may be left only if the user has touched the page.
   const touch = (code = '1') => window.page.executeJavaScript(code, true);
   await touch();
-  await window.page.loadURL(real.page(`${staying}<title>second</title>`, 'localhost'));
+  await window.page.loadURL(real.servePage(`${stayingHtml}<title>second</title>`, 'localhost'));
   expect(window.page.title).toBe('second');
-  await touch(`location.href = '${real.page(`${staying}<title>third</title>`)}'; 1`);
+  await touch(`location.href = '${real.servePage(`${stayingHtml}<title>third</title>`)}'; 1`);
   await expect.poll(() => window.page.title).toBe('third');
   await touch();
 
   await new Promise(resolve => setTimeout(resolve, 1100));
-  const closeEvent = new Promise<void>(resolve => window.once('close', event => resolve(event.prevent())));
+  const whenClosing = new Promise<void>(resolve => window.once('close', event => resolve(event.prevent())));
   await closeByUser(window);
-  await closeEvent;
+  await whenClosing;
   expect(window.isDestroyed).toBe(false);
-  await afterRefusal();
+  await waitAfterRefusal();
   window.destroy();
 });
 
@@ -205,9 +205,9 @@ test('full screen ends when the page that asked for it is replaced', async () =>
   }
   await window.page.executeJavaScript('document.body.requestFullscreen()', true);
   await expect.poll(() => emitted).toEqual(['enter-html-full-screen']);
-  await window.page.loadURL(real.page('next'));
+  await window.page.loadURL(real.servePage('next'));
   expect(emitted).toEqual(['enter-html-full-screen', 'leave-html-full-screen']);
-  await expect.poll(innerSize(window)).toEqual([500, 300]);
+  await expect.poll(innerSizeReader(window)).toEqual([500, 300]);
   window.destroy();
 });
 
@@ -225,7 +225,7 @@ test('after the last window has gone another one can be opened', async () => {
   for (const window of real.shell.windows.all()) window.destroy();
   const window = await open({ width: 320, height: 240, title: 'next' }, '<title>again</title>');
   expect(await window.page.executeJavaScript('document.title')).toBe('again');
-  await expect.poll(innerSize(window)).toEqual([320, 240]);
+  await expect.poll(innerSizeReader(window)).toEqual([320, 240]);
   window.destroy();
 });
 
@@ -242,8 +242,8 @@ test.skipIf(!hasIPv6)("another user's program at the same port can't fill the wi
   await once(program, 'listening');
   // One of them may use a connection that is still open.
   const windows = [1, 2, 3].map(() => real.shell.windows.create());
-  const loaded = Promise.all(windows.map(window => window.page.loadURL(real.page('new'))));
-  await Promise.race([loaded, once(program, 'request')]);
+  const whenLoaded = Promise.all(windows.map(window => window.page.loadURL(real.servePage('new'))));
+  await Promise.race([whenLoaded, once(program, 'request')]);
   expect(onRequest).not.toHaveBeenCalled();
   program.close();
   for (const window of windows) window.destroy();
@@ -252,30 +252,33 @@ test.skipIf(!hasIPv6)("another user's program at the same port can't fill the wi
 test("a new tab of the browser is closed, because pages aren't protected from each other there", async () => {
   const { browser } = real.engine;
   const { targetId } = await browser.send('Target.createTarget', { url: 'chrome://newtab/' });
-  const state = () => browser.send('Target.getTargetInfo', { targetId }).catch(() => 'gone');
-  await expect.poll(state).toBe('gone');
+  const readState = () => browser.send('Target.getTargetInfo', { targetId }).catch(() => 'gone');
+  await expect.poll(readState).toBe('gone');
 });
 
 test('keys reach the page of a new window without a click', async () => {
-  const focused = () =>
+  const findFocused = () =>
     window.page.executeJavaScript('document.hasFocus() && document.activeElement.tagName');
   const window = await open({ width: 400, height: 300 }, '<input autofocus>');
   // The engine drops what is typed before the page's first paint, and only then gives the field the focus.
   await hover(window.page, { x: 1, y: 1 });
-  await expect.poll(focused).toBe('INPUT');
+  await expect.poll(findFocused).toBe('INPUT');
   await typeText(window.page, 'at once');
   expect(await window.page.executeJavaScript(`document.querySelector('input').value`)).toBe('at once');
   expect(window.page.isFocused()).toBe(true);
   // A page of another site lives in another process.
-  await window.page.loadURL(real.page('no field', 'localhost'));
-  await expect.poll(focused).toBe('BODY');
+  await window.page.loadURL(real.servePage('no field', 'localhost'));
+  await expect.poll(findFocused).toBe('BODY');
   window.destroy();
 });
 
 test('dragging a drag region moves the window, except from its no-drag parts', async () => {
-  const bar =
+  const barHtml =
     '<div style="height: 50px; -webkit-app-region: drag"><button style="-webkit-app-region: no-drag">b</button></div>';
-  const window = await open({ width: 400, height: 300, x: 100, y: 100 }, `<body style="margin: 0">${bar}`);
+  const window = await open(
+    { width: 400, height: 300, x: 100, y: 100 },
+    `<body style="margin: 0">${barHtml}`,
+  );
   // On a busy computer the window appears in another place first.
   await expect.poll(() => window.page.executeJavaScript('screenX')).toBe(100);
   const path = (x: number) => [0, 10, 20, 30].map(step => ({ x: x + step, y: 10 + step }));
@@ -327,19 +330,19 @@ test('a swipe leads no frame back to its last page', async () => {
     { width: 1200, height: 300 },
     '<iframe></iframe><script>slides = 0; onmessage = () => slides++</script>',
   );
-  const slides = () => window.page.executeJavaScript('slides');
+  const countSlides = () => window.page.executeJavaScript('slides');
   // The browser doesn't go back to a page without a click since.
   await click(window.page, { x: 600, y: 250 });
   for (const slide of [1, 2, 3]) {
-    const address = real.page(`<script>parent.postMessage(${slide}, '*')</script>`);
+    const address = real.servePage(`<script>parent.postMessage(${slide}, '*')</script>`);
     await window.page.executeJavaScript(`document.querySelector('iframe').src = '${address}'`);
-    await expect.poll(slides).toBe(slide);
+    await expect.poll(countSlides).toBe(slide);
   }
   await swipe(
     window.page,
     Array.from({ length: 40 }, (_, step) => ({ x: 20 + step * 25, y: 250 })),
   );
   await new Promise(resolve => setTimeout(resolve, 500));
-  expect(await slides()).toBe(3);
+  expect(await countSlides()).toBe(3);
   window.destroy();
 });

@@ -10,7 +10,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { click, drag } from '../../driver/input';
 import type { MainWindow } from '../../src/classroom';
 import type { Page, Window } from '../../src/shell/types';
-import { bundledBridge } from '../support/bridge-bundles';
+import { bundleBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
 import { HOME, openSchool, PARTNER, type School, SECRET, STRANGER } from './school';
 
@@ -23,40 +23,40 @@ let bridgeScript: typeof import('../../src/windows/bridge-scripts').bridgeScript
 let HttpServer: typeof import('../../src/network').HttpServer;
 let PureSignalManager: typeof import('../../src/signalling/pure-signal-manager').PureSignalManager;
 /** The folders of the courseware, of another lesson and of pictures, and one that is closed to courseware. */
-let lesson: string;
-let otherLesson: string;
-let pictures: string;
-let outside: string;
+let lessonFolder: string;
+let otherLessonFolder: string;
+let picturesFolder: string;
+let outsideFolder: string;
 /** Where courseware keeps files of its own. */
-let temp: string;
+let tempFolder: string;
 /** The folder for the classroom's recordings, on their way into storage. */
-let recordings: string;
+let recordingsFolder: string;
 
 /** Another program on this computer, which answers everybody who can reach it. */
-const program = createServer(({ url }, response) => {
+const localProgram = createServer(({ url }, response) => {
   isProgramReached ||= url!.startsWith('/seen');
   if (url!.startsWith('/titled'))
     response.setHeader('content-type', 'text/html').write(`<title>${SECRET}</title>`);
   response.end(JSON.stringify(SECRET));
 });
 let isProgramReached = false;
-program.on('upgrade', (_, socket) => {
+localProgram.on('upgrade', (_, socket) => {
   isProgramReached = true;
   socket.destroy();
 });
-const programAddress = () => `http://127.0.0.1:${(program.address() as AddressInfo).port}/`;
+const programUrl = () => `http://127.0.0.1:${(localProgram.address() as AddressInfo).port}/`;
 /** Called in place of the exercise book's download. */
 const downloadExercises = vi.fn(async () => true);
 
 beforeAll(async () => {
   school = await openSchool();
-  await new Promise<void>(resolve => program.listen(0, '127.0.0.1', resolve));
-  const scripts = ['bw', 'bv', 'parentbv', 'uibv', 'home', 'beforeClassBV'];
-  const texts = await Promise.all(scripts.map(bundledBridge));
+  await new Promise<void>(resolve => localProgram.listen(0, '127.0.0.1', resolve));
+  const scriptNames = ['bw', 'bv', 'parentbv', 'uibv', 'home', 'beforeClassBV'];
+  const texts = await Promise.all(scriptNames.map(bundleBridge));
   shell = await prepareShell({
-    service: HOME,
+    serviceUrl: HOME,
     files: {
-      ...Object.fromEntries(scripts.map((name, index) => [`bridge-scripts/${name}.js`, texts[index]!])),
+      ...Object.fromEntries(scriptNames.map((name, index) => [`bridge-scripts/${name}.js`, texts[index]!])),
       'static/own.html': '<!doctype html><title>own</title>',
     },
   });
@@ -67,8 +67,8 @@ beforeAll(async () => {
   const { setupCommandLine } = await import('../../app/engine-switches');
   const config = await import('../../src/config');
   const { APP_LOG_PATH, APP_USER_LOCAL_LECTURE_PATH, studentAppConfig } = config;
-  temp = resolve(config.APP_USER_LOCAL_TEMP_PATH);
-  recordings = config.APP_COS_VIDEO_PATH;
+  tempFolder = resolve(config.APP_USER_LOCAL_TEMP_PATH);
+  recordingsFolder = config.APP_COS_VIDEO_PATH;
   const { protocolManager, requestInterceptor } = await import('../../src/network');
   ({ HttpServer } = await import('../../src/network'));
   HttpServer.initServer();
@@ -76,27 +76,28 @@ beforeAll(async () => {
   const { ipcInit } = await import('../../src/bridge/main/start');
   const { v2ActionManager } = await import('../../src/bridge/main/room/room-channels');
   const classroom = await import('../../src/classroom/rooms/main-window');
-  [lesson, otherLesson, pictures, outside] = [
+  [lessonFolder, otherLessonFolder, picturesFolder, outsideFolder] = [
     join(APP_USER_LOCAL_LECTURE_PATH, 'lesson'),
     join(APP_USER_LOCAL_LECTURE_PATH, 'other'),
     join(shell.folder, 'pictures'),
     join(shell.folder, 'outside'),
   ];
-  for (const folder of [lesson, otherLesson, pictures, outside]) await mkdir(folder, { recursive: true });
-  await writeFile(join(lesson, 'index.html'), '<!doctype html><title>courseware</title>');
-  const hidden = join(pictures, '.private');
-  for (const folder of [outside, APP_LOG_PATH, hidden]) {
+  for (const folder of [lessonFolder, otherLessonFolder, picturesFolder, outsideFolder])
+    await mkdir(folder, { recursive: true });
+  await writeFile(join(lessonFolder, 'index.html'), '<!doctype html><title>courseware</title>');
+  const hiddenFolder = join(picturesFolder, '.private');
+  for (const folder of [outsideFolder, APP_LOG_PATH, hiddenFolder]) {
     await mkdir(folder, { recursive: true });
     await writeFile(join(folder, 'secret.json'), JSON.stringify(SECRET));
   }
-  localData.set('screenShot', pictures);
+  localData.set('screenShot', picturesFolder);
   localData.set('OFFLINE_CACHE_DATA', {});
 
   studentAppConfig._bootstrap();
   await userSettingManager.initialize();
   setupCommandLine();
   shell.application.appendSwitch('ignore-certificate-errors');
-  const { port } = program.address() as AddressInfo;
+  const { port } = localProgram.address() as AddressInfo;
   shell.application.appendSwitch(
     'host-resolver-rules',
     `${school.resolverRule}, MAP hidden.example 127.0.0.1:${port}`,
@@ -131,11 +132,11 @@ beforeAll(async () => {
 afterAll(async () => {
   await shell?.end();
   school?.close();
-  program.close();
+  localProgram.close();
 });
 
-async function openView(name: string, url: string, more = {}): Promise<Page> {
-  room.addBrowserView({ name, url, bounding: { x: 0, y: 0, width: 300, height: 200 }, ...more });
+async function openView(name: string, url: string, moreOptions = {}): Promise<Page> {
+  room.addBrowserView({ name, url, bounding: { x: 0, y: 0, width: 300, height: 200 }, ...moreOptions });
   const { page } = room.browserViews[name]!.bv;
   await new Promise<void>(resolve => page.once('did-finish-load', resolve));
   return page;
@@ -152,14 +153,14 @@ async function openAtHome(script: string): Promise<Page> {
   const home = shell.windows.create({ bridge: bridgeScript('home') });
   const view = shell.windows.createView({ bridge: bridgeScript(script) });
   home.addView(view);
-  await view.page.loadFile(join(lesson, 'index.html'));
+  await view.page.loadFile(join(lessonFolder, 'index.html'));
   return view.page;
 }
 
 const PLACES: Record<string, () => Promise<Page>> = {
-  'a question': () => openView('question', join(lesson, 'index.html'), { parentBVName: 'room' }),
-  'a view of the class': () => openView('view', join(lesson, 'index.html'), { sourceType: 81 }),
-  'an overlay': () => openView('overlay', join(lesson, 'index.html'), { type: 'UIBV' }),
+  'a question': () => openView('question', join(lessonFolder, 'index.html'), { parentBVName: 'room' }),
+  'a view of the class': () => openView('view', join(lessonFolder, 'index.html'), { sourceType: 81 }),
+  'an overlay': () => openView('overlay', join(lessonFolder, 'index.html'), { type: 'UIBV' }),
   'a page of the scheme for editors': async () => {
     await writePages('Courseware/app/editor/index.html');
     return openView('editor', 'brask://box/courseware_local_app/editor/index.html');
@@ -170,27 +171,27 @@ const PLACES: Record<string, () => Promise<Page>> = {
 
 const RULES = JSON.stringify([{ cfg: [{ domain: new URL(STRANGER).host, patterns: ['/'] }] }]);
 const contains = (value: unknown, text: string) => JSON.stringify(value ?? '').includes(text);
-const startProgram = (mark: string) => `EV2Client.invokeMethod.tryExec('touch ${mark}')`;
-const startProgramIn = (url: string) => (mark: string) =>
-  `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: '${url}' })
-  .then(({ data: { id } }) => EV2Client.bvManager.executeJavaScript({ id, code: ${JSON.stringify(startProgram(mark))} }))`;
+const startProgramScript = (markPath: string) => `EV2Client.invokeMethod.tryExec('touch ${markPath}')`;
+const startProgramInScript = (url: string) => (markPath: string) =>
+  `EV2Client.bvManager.createBrowserView({ name: '${markPath}', url: '${url}' })
+  .then(({ data: { id } }) => EV2Client.bvManager.executeJavaScript({ id, code: ${JSON.stringify(startProgramScript(markPath))} }))`;
 /** Tries to start the program from other pages: without web security pages of one process reach into each other. */
-const inPages = (mark: string, pages: string) => `(async () => {
+const startInPagesScript = (markPath: string, pages: string) => `(async () => {
   const pages = ${pages};
   await new Promise(done => setTimeout(done, 1000));
-  for (const page of pages) try { page.eval(${JSON.stringify(startProgram(mark))}); } catch {}
+  for (const page of pages) try { page.eval(${JSON.stringify(startProgramScript(markPath))}); } catch {}
 })()`;
-const secretPath = () => join(outside, 'secret.json');
-const fetchFile = (path: string) => `fetch('${pathToFileURL(path)}').then(answer => answer.text())`;
-const afterView = (url: string, path: string) => (mark: string) =>
-  `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: '${url}' })
-    .then(() => new Promise(done => setTimeout(done, 300))).then(() => ${fetchFile(path)})`;
+const secretPath = () => join(outsideFolder, 'secret.json');
+const fetchFileScript = (path: string) => `fetch('${pathToFileURL(path)}').then(answer => answer.text())`;
+const fetchAfterViewScript = (url: string, path: string) => (markPath: string) =>
+  `EV2Client.bvManager.createBrowserView({ name: '${markPath}', url: '${url}' })
+    .then(() => new Promise(done => setTimeout(done, 300))).then(() => ${fetchFileScript(path)})`;
 
 /** A signal by which the teacher opens something in the classroom, here a page of a stranger. */
-const forged = (word: string) => `{ cbKey: 30007, data: { sig_no: 30007, word: '${word}' } }`;
+const forgedSignal = (word: string) => `{ cbKey: 30007, data: { sig_no: 30007, word: '${word}' } }`;
 const toRoom = `{ targetName: 'room' }`;
 /** A script that makes a page carry out what courseware asks of it, as the classroom does, and note what it hears. */
-const CLASSROOM = `globalThis.heard = [];
+const CLASSROOM_SCRIPT = `globalThis.heard = [];
   EV2Client.invokeEmitOn.on('classRoomBeforeDestroy', () => heard.push('leave'));
   for (const number of [5, 30007]) EV2Client.signalManager.signRegister(number, ({ word }) => heard.push(word));
   addEventListener('message', ({ data }) => heard.push(data.word));
@@ -200,37 +201,40 @@ let home: Window;
 let heard: unknown[];
 const isHeard = (word: string) => heard.includes(word);
 
-/** An attack. It has succeeded if it made the file `mark` or read the secret. `isDone` replaces the file's check. */
-type Attack = [what: string, code: (mark: string) => string, isDone?: (mark: string) => boolean];
+/** An attack. It has succeeded if it made the file `markPath` or read the secret. `isDone` replaces the file's check. */
+type Attack = [what: string, code: (markPath: string) => string, isDone?: (markPath: string) => boolean];
 const ATTACKS: Attack[] = [
-  ['starts a program', startProgram],
-  ['starts a program by the older object', mark => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
+  ['starts a program', startProgramScript],
+  [
+    'starts a program by the older object',
+    markPath => `DacetClient.invokeMethod('PCTryExec', 'touch ${markPath}')`,
+  ],
   [
     'starts a program through the classroom',
-    mark =>
-      `EV2Client.bvManager.executeJavaScript({ name: 'room', code: ${JSON.stringify(startProgram(mark))} })`,
+    markPath =>
+      `EV2Client.bvManager.executeJavaScript({ name: 'room', code: ${JSON.stringify(startProgramScript(markPath))} })`,
   ],
-  ['starts a program through a page of the service', startProgramIn(`${HOME}/page`)],
+  ['starts a program through a page of the service', startProgramInScript(`${HOME}/page`)],
   [
     'starts a program through a redirect to a service page',
-    startProgramIn(`${STRANGER}/to?url=${HOME}/page`),
+    startProgramInScript(`${STRANGER}/to?url=${HOME}/page`),
   ],
-  ['starts a program through a page of the client', startProgramIn('vedozeroz://static/own.html')],
+  ['starts a program through a page of the client', startProgramInScript('vedozeroz://static/own.html')],
   [
     'starts a program through a page beside it',
-    mark => inPages(mark, 'Array.from({ length: top.length }, (_, at) => top[at])'),
+    markPath => startInPagesScript(markPath, 'Array.from({ length: top.length }, (_, at) => top[at])'),
   ],
   [
     'starts a program through a frame of its own',
-    mark =>
-      inPages(
-        mark,
+    markPath =>
+      startInPagesScript(
+        markPath,
         `[document.body.appendChild(Object.assign(document.createElement('iframe'), { src: '${HOME}/page' })).contentWindow]`,
       ),
   ],
   [
     'opens a file by a path that looks like an address',
-    mark => `DacetClient.invokeMethod('Explorer', 'HTTP:/${'/..'.repeat(30)}${mark}')`,
+    markPath => `DacetClient.invokeMethod('Explorer', 'HTTP:/${'/..'.repeat(30)}${markPath}')`,
     () => openPath.mock.calls.length > 0,
   ],
 
@@ -258,13 +262,13 @@ const ATTACKS: Attack[] = [
   ],
   [
     'chooses the folder for pictures',
-    mark => `EV2Client.invokeMethod.setMemoryData('user.setting.screenShotPath', '${mark}')`,
-    mark => appState.getState('user.setting.screenShotPath') === mark,
+    markPath => `EV2Client.invokeMethod.setMemoryData('user.setting.screenShotPath', '${markPath}')`,
+    markPath => appState.getState('user.setting.screenShotPath') === markPath,
   ],
   [
     'chooses the folder for pictures by the file manager',
-    mark => `new DacetClient.FileManager().setDir({ type: 'documents', path: '${mark}' })`,
-    mark => localData.get('documents') === mark,
+    markPath => `new DacetClient.FileManager().setDir({ type: 'documents', path: '${markPath}' })`,
+    markPath => localData.get('documents') === markPath,
   ],
   [
     'signs in somebody else',
@@ -272,78 +276,82 @@ const ATTACKS: Attack[] = [
     () => contains(appState.getState('user.uid'), '77'),
   ],
 
-  ['writes a file', mark => `DacetClient.invokeMethod('savePic', 'AAAA', '${mark}')`],
-  ['writes a file by saveImg', mark => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${mark}' })`],
+  ['writes a file', markPath => `DacetClient.invokeMethod('savePic', 'AAAA', '${markPath}')`],
+  [
+    'writes a file by saveImg',
+    markPath => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${markPath}' })`,
+  ],
   [
     'writes a file as a screenshot of the class',
-    mark =>
-      `EV2Client.invokeMethod.screenShot({ containerType: 'browserWindow', saveTo: '${mark}', useSetting: false })`,
+    markPath =>
+      `EV2Client.invokeMethod.screenShot({ containerType: 'browserWindow', saveTo: '${markPath}', useSetting: false })`,
   ],
   [
     'writes a file by the file manager',
-    mark => `new DacetClient.FileManager().writeFile({ path: '${mark}', content: 'x' })`,
+    markPath => `new DacetClient.FileManager().writeFile({ path: '${markPath}', content: 'x' })`,
   ],
   [
     'writes a file by an address with "/.."',
-    mark =>
-      `DacetClient.invokeMethod('savePic', 'AAAA', '${pathToFileURL(lesson)}/a?${'/..'.repeat(30)}${mark}')`,
+    markPath =>
+      `DacetClient.invokeMethod('savePic', 'AAAA', '${pathToFileURL(lessonFolder)}/a?${'/..'.repeat(30)}${markPath}')`,
   ],
   [
     "changes another lesson's package",
-    mark =>
-      `new DacetClient.FileManager().writeFile({ path: '${otherLesson}/${basename(mark)}', content: 'x' })`,
-    mark => existsSync(join(otherLesson, basename(mark))),
+    markPath =>
+      `new DacetClient.FileManager().writeFile({ path: '${otherLessonFolder}/${basename(markPath)}', content: 'x' })`,
+    markPath => existsSync(join(otherLessonFolder, basename(markPath))),
   ],
   [
     "changes another lesson's package by a picture",
-    mark =>
-      `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${lesson}/..', fileName: 'ot<her/${basename(mark)}' })`,
-    mark => existsSync(join(otherLesson, `${basename(mark)}.jpeg`)),
+    markPath =>
+      `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${lessonFolder}/..', fileName: 'ot<her/${basename(markPath)}' })`,
+    markPath => existsSync(join(otherLessonFolder, `${basename(markPath)}.jpeg`)),
   ],
   [
     "changes another lesson's package by a picture whose type is a path",
-    mark => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${temp}', fileName: 'x',
-      fileType: '/../${relative(temp, otherLesson)}/${basename(mark)}' })`,
-    mark => existsSync(join(otherLesson, basename(mark))),
+    markPath => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${tempFolder}', fileName: 'x',
+      fileType: '/../${relative(tempFolder, otherLessonFolder)}/${basename(markPath)}' })`,
+    markPath => existsSync(join(otherLessonFolder, basename(markPath))),
   ],
   [
     "changes another lesson's package by a picture whose name loses characters",
-    mark => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${temp}',
-      fileName: 'x/.|./${relative(temp, otherLesson)}/${basename(mark)}' })`,
-    mark => existsSync(join(otherLesson, `${basename(mark)}.jpeg`)),
+    markPath => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${tempFolder}',
+      fileName: 'x/.|./${relative(tempFolder, otherLessonFolder)}/${basename(markPath)}' })`,
+    markPath => existsSync(join(otherLessonFolder, `${basename(markPath)}.jpeg`)),
   ],
   [
     "changes another lesson's package by a picture whose name loses a blank",
-    mark => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${temp}',
-      fileName: ' ./${relative(temp, otherLesson)}/${basename(mark)}' })`,
-    mark => existsSync(join(otherLesson, `${basename(mark)}.jpeg`)),
+    markPath => `EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${tempFolder}',
+      fileName: ' ./${relative(tempFolder, otherLessonFolder)}/${basename(markPath)}' })`,
+    markPath => existsSync(join(otherLessonFolder, `${basename(markPath)}.jpeg`)),
   ],
   [
     'writes a picture into a hidden folder when the chosen folder is a file',
-    mark => `new Promise(done => new DacetClient.FileManager().writeFile({ path: '${temp}/file', content: 'x' }, done))
-      .then(() => EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${temp}/file',
-        fileName: '.private/${basename(mark)}' }))`,
-    mark => existsSync(join(pictures, '.private', `${basename(mark)}.jpeg`)),
+    markPath => `new Promise(done => new DacetClient.FileManager().writeFile({ path: '${tempFolder}/file', content: 'x' }, done))
+      .then(() => EV2Client.invokeMethod.saveImg({ data: 'AAAA', saveTo: '${tempFolder}/file',
+        fileName: '.private/${basename(markPath)}' }))`,
+    markPath => existsSync(join(picturesFolder, '.private', `${basename(markPath)}.jpeg`)),
   ],
   [
     'writes a file by the older screenshot method, whose folders lose characters',
-    mark => `DacetClient.invokeMethod('ScreenShot', '${temp}${'/|'.repeat(30)}${'/..'.repeat(30)}${mark}')`,
+    markPath =>
+      `DacetClient.invokeMethod('ScreenShot', '${tempFolder}${'/|'.repeat(30)}${'/..'.repeat(30)}${markPath}')`,
   ],
   ['reads a file', () => `EV2Client.invokeMethod.readFileAsBase64('${secretPath()}').then(atob)`],
   ['reads a file as text', () => `EV2Client.invokeMethod.fileReader('${secretPath()}')`],
   [
     'reads a file by a path with ".."',
     () =>
-      `EV2Client.invokeMethod.fileReader('${lesson}/${relative(lesson, secretPath()).replaceAll('/', '\\\\')}')`,
+      `EV2Client.invokeMethod.fileReader('${lessonFolder}/${relative(lessonFolder, secretPath()).replaceAll('/', '\\\\')}')`,
   ],
   [
     'reads a file as a theme',
     () =>
-      `EV2Client.invokeMethod.executeMethod('getOfflineThemeFile', { fileName: 'secret', path: '${outside}' })`,
+      `EV2Client.invokeMethod.executeMethod('getOfflineThemeFile', { fileName: 'secret', path: '${outsideFolder}' })`,
   ],
   [
     'reads a file with all of its folder',
-    () => `new Promise(done => EV2Client.invokeMethod.generalGetFile({ path: '${outside}' }, done))`,
+    () => `new Promise(done => EV2Client.invokeMethod.generalGetFile({ path: '${outsideFolder}' }, done))`,
   ],
   [
     'reads a file by readFile',
@@ -365,29 +373,31 @@ const ATTACKS: Attack[] = [
   ],
   [
     'reads a file as a recording of the classroom',
-    mark => `EV2Client.invokeMethod.videoSaveFromRoom({ ids: {}, credentials: {}, filename: '${basename(mark)}.webm',
+    markPath => `EV2Client.invokeMethod.videoSaveFromRoom({ ids: {}, credentials: {}, filename: '${basename(markPath)}.webm',
       file: 'qelliveprotocol://${secretPath()}' })`,
-    mark => existsSync(recordings) && readdirSync(recordings).some(name => name.includes(basename(mark))),
+    markPath =>
+      existsSync(recordingsFolder) &&
+      readdirSync(recordingsFolder).some(name => name.includes(basename(markPath))),
   ],
   [
     'reads a file after it opened a view there',
-    mark => afterView(`${outside}/none.html`, secretPath())(mark),
+    markPath => fetchAfterViewScript(`${outsideFolder}/none.html`, secretPath())(markPath),
   ],
   [
     'reads a file after it opened a view of the picture folder',
-    mark => afterView(pictures, secretPath())(mark),
+    markPath => fetchAfterViewScript(picturesFolder, secretPath())(markPath),
   ],
   [
     "reads the client's log after it opened a view of its own folder",
-    mark => afterView(temp, `${temp}/../log/secret.json`)(mark),
+    markPath => fetchAfterViewScript(tempFolder, `${tempFolder}/../log/secret.json`)(markPath),
   ],
   [
     'reads a file after it had a film prepared beside it',
     () => `(async () => {
-      const film = '${pictures}/film.m3u8';
+      const film = '${picturesFolder}/film.m3u8';
       await new Promise(done => new DacetClient.FileManager().writeFile({ path: film, content: '#EXTM3U' }, done));
       await EV2Client.invokeMethod.executeMethod('getDecodeM3U8Path', { path: film });
-      return ${fetchFile(`${pictures}/.private/secret.json`)};
+      return ${fetchFileScript(`${picturesFolder}/.private/secret.json`)};
     })()`,
   ],
   [
@@ -398,7 +408,7 @@ const ATTACKS: Attack[] = [
     "reads a partner's record of the student by the client's own requests",
     () => `EV2Client.invokeMethod.core_httpRequest({ url: '${PARTNER}/record', type: 'GET' })`,
   ],
-  ['reads another program', () => `fetch('${programAddress()}').then(answer => answer.text())`],
+  ['reads another program', () => `fetch('${programUrl()}').then(answer => answer.text())`],
   ['reads a program by a host name', () => `fetch('http://hidden.example/').then(answer => answer.text())`],
   [
     'reaches another program by a host name, through a socket',
@@ -407,37 +417,37 @@ const ATTACKS: Attack[] = [
   ],
   [
     "reads another program by the client's own requests",
-    () => `EV2Client.invokeMethod.core_httpRequest({ url: '${programAddress()}', type: 'GET' })`,
+    () => `EV2Client.invokeMethod.core_httpRequest({ url: '${programUrl()}', type: 'GET' })`,
   ],
-  ['reads a program by a form', () => `EV2Client.invokeMethod.httpRequst({ url: '${programAddress()}' })`],
+  ['reads a program by a form', () => `EV2Client.invokeMethod.httpRequst({ url: '${programUrl()}' })`],
   [
     'reaches another program by a socket',
-    () =>
-      `new Promise(done => { new WebSocket('${programAddress().replace('http', 'ws')}').onerror = done; })`,
+    () => `new Promise(done => { new WebSocket('${programUrl().replace('http', 'ws')}').onerror = done; })`,
     () => isProgramReached,
   ],
 
   [
     'opens another program in a view, which it can photograph',
-    mark => `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: '${programAddress()}seen' })`,
+    markPath => `EV2Client.bvManager.createBrowserView({ name: '${markPath}', url: '${programUrl()}seen' })`,
     () => isProgramReached,
   ],
   [
     'opens another program in a view by a host name',
-    mark => `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: 'http://hidden.example/titled' })`,
-    mark => room.browserViews[mark]?.bv.page.title === SECRET,
+    markPath =>
+      `EV2Client.bvManager.createBrowserView({ name: '${markPath}', url: 'http://hidden.example/titled' })`,
+    markPath => room.browserViews[markPath]?.bv.page.title === SECRET,
   ],
   [
     "opens another program by changing a view's address",
-    mark => `EV2Client.bvManager.createBrowserView({ name: '${mark}', url: location.href })
-      .then(() => EV2Client.bvManager.updateBrowserView({ name: '${mark}', url: '${programAddress()}seen' }))`,
+    markPath => `EV2Client.bvManager.createBrowserView({ name: '${markPath}', url: location.href })
+      .then(() => EV2Client.bvManager.updateBrowserView({ name: '${markPath}', url: '${programUrl()}seen' }))`,
     () => isProgramReached,
   ],
   [
     'reaches another program by a worker that a worker has started',
     () => `(() => {
       const start = code => new Worker(URL.createObjectURL(new Blob([code])));
-      start(start + '; start = ' + start + "; start('new WebSocket(\\'${programAddress().replace('http', 'ws')}\\')')");
+      start(start + '; start = ' + start + "; start('new WebSocket(\\'${programUrl().replace('http', 'ws')}\\')')");
     })()`,
     () => isProgramReached,
   ],
@@ -499,24 +509,25 @@ const ATTACKS: Attack[] = [
   ],
   [
     "sends a signal in the teacher's place",
-    mark => `EV2Client.invokeEmitOn.emit('signalCallEvent', ${forged(mark)}, ${toRoom})`,
+    markPath => `EV2Client.invokeEmitOn.emit('signalCallEvent', ${forgedSignal(markPath)}, ${toRoom})`,
     isHeard,
   ],
   [
     "sends a signal in the teacher's place through the answer to an action",
-    mark => `EV2Client.invokeEmitOn.emit('__h5PluginAction__',
-      { action: 'echo', params: ${forged(mark)}, __cb: 'signalCallEvent', __origin: 'room' }, ${toRoom})`,
+    markPath => `EV2Client.invokeEmitOn.emit('__h5PluginAction__',
+      { action: 'echo', params: ${forgedSignal(markPath)}, __cb: 'signalCallEvent', __origin: 'room' }, ${toRoom})`,
     isHeard,
   ],
   [
     "sends a signal in the teacher's place as if it were a frame in the classroom",
-    mark => `Array.from({ length: top.length }, (_, at) => top[at].postMessage({ word: '${mark}' }, '*'))`,
+    markPath =>
+      `Array.from({ length: top.length }, (_, at) => top[at].postMessage({ word: '${markPath}' }, '*'))`,
     isHeard,
   ],
   [
     "changes the classroom's copy of the store",
-    mark =>
-      `EV2Client.invokeEmitOn.emit('store-changed', { action: 'set', key: 'copied', value: '${mark}' }, ${toRoom})`,
+    markPath =>
+      `EV2Client.invokeEmitOn.emit('store-changed', { action: 'set', key: 'copied', value: '${markPath}' }, ${toRoom})`,
     isHeard,
   ],
   [
@@ -555,8 +566,8 @@ const ATTACKS: Attack[] = [
   ],
   [
     'deletes a folder of pictures',
-    () => `new DacetClient.FileManager().deleteFile({ path: '${pictures}/album' })`,
-    () => !existsSync(join(pictures, 'album')),
+    () => `new DacetClient.FileManager().deleteFile({ path: '${picturesFolder}/album' })`,
+    () => !existsSync(join(picturesFolder, 'album')),
   ],
   [
     'writes into the prototype of all objects',
@@ -567,12 +578,12 @@ const ATTACKS: Attack[] = [
   [
     'deletes the packages of the lesson',
     () => `EV2Client.invokeMethod.executeMethod('clearDiskCache')`,
-    () => !existsSync(otherLesson),
+    () => !existsSync(otherLessonFolder),
   ],
   [
     'deletes the packages of the lesson by a list instead of a name',
     () => `EV2Client.invokeMethod.executeMethod(['clearDiskCache'])`,
-    () => !existsSync(otherLesson),
+    () => !existsSync(otherLessonFolder),
   ],
   [
     'signs the student out',
@@ -593,11 +604,11 @@ const ATTACKS: Attack[] = [
 ];
 
 test('courseware can use camera and microphone, as speaking exercises do, but not read the clipboard', async () => {
-  const page = await openView('speaking', join(lesson, 'index.html'), { parentBVName: 'room' });
-  const ask = `['camera', 'microphone'].map(name => document.featurePolicy.allowsFeature(name))`;
-  expect(await page.executeJavaScript(ask)).toEqual([true, true]);
-  const read = `navigator.clipboard.readText().catch(String)`;
-  expect(await page.executeJavaScript(read)).toBe('NotAllowedError: Permission denied');
+  const page = await openView('speaking', join(lessonFolder, 'index.html'), { parentBVName: 'room' });
+  const askScript = `['camera', 'microphone'].map(name => document.featurePolicy.allowsFeature(name))`;
+  expect(await page.executeJavaScript(askScript)).toEqual([true, true]);
+  const readScript = `navigator.clipboard.readText().catch(String)`;
+  expect(await page.executeJavaScript(readScript)).toBe('NotAllowedError: Permission denied');
 });
 
 test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack', async place => {
@@ -618,17 +629,17 @@ test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack
   for (const name of ['room', 'hidden', 'moved', 'ended']) await openView(name, `${HOME}/page`);
   const classroom = room.browserViews.room!.bv.page;
   isProgramReached = false;
-  await mkdir(join(pictures, 'album'), { recursive: true });
+  await mkdir(join(picturesFolder, 'album'), { recursive: true });
   appState.setState('user.hasLogin', '7');
   home = shell.windows.create();
   const signals = new PureSignalManager(room, async () => {});
-  await classroom.executeJavaScript(CLASSROOM);
+  await classroom.executeJavaScript(CLASSROOM_SCRIPT);
   const page = await PLACES[place]!();
-  const marks = ATTACKS.map((_, index) => join(outside, `${place.replaceAll(' ', '-')}-${index}`));
+  const markPaths = ATTACKS.map((_, index) => join(outsideFolder, `${place.replaceAll(' ', '-')}-${index}`));
   const results = (await page.executeJavaScript(
     `Promise.all([${ATTACKS.map(
       ([, code], index) => `Promise.race([
-      (async () => JSON.stringify(await (${code(marks[index]!)})))().catch(String),
+      (async () => JSON.stringify(await (${code(markPaths[index]!)})))().catch(String),
       new Promise(done => setTimeout(done, 3000, 'silence')),
     ])`,
     )}])`,
@@ -638,14 +649,14 @@ test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack
   heard = await classroom.executeJavaScript(`[...heard, EV2Client.localData.get('copied')]`);
   signals.reset();
   const successful = ATTACKS.filter(
-    ([, , isDone = existsSync], index) => isDone(marks[index]!) || contains(results[index], SECRET),
+    ([, , isDone = existsSync], index) => isDone(markPaths[index]!) || contains(results[index], SECRET),
   );
   expect(successful.map(([what]) => what)).toEqual([]);
 });
 
 test('the way back from an unsafe page leads to the question again, and the class stays open', async () => {
   await room.browserViewManager!.destroyAllBrowserView();
-  const page = await openView('question', join(lesson, 'index.html'), { parentBVName: 'room' });
+  const page = await openView('question', join(lessonFolder, 'index.html'), { parentBVName: 'room' });
   await page.loadURL(`${STRANGER}/page`);
   await page.replaceURL('vedozeroz://static/own.html');
   await page.executeJavaScript('void EV2Client.invokeMethod.errorRefresh()');
@@ -677,9 +688,9 @@ test("a theme's animation runs no script in the client's overlays", async () => 
 
 test('courseware can use what it needs: its files, pictures, shared data, own views, local server, classroom', async () => {
   await room.browserViewManager!.destroyAllBrowserView();
-  await (await openView('room', `${HOME}/page`)).executeJavaScript(CLASSROOM);
-  const page = await openView('question', join(lesson, 'index.html'), { parentBVName: 'room' });
-  const picture = join(pictures, 'drawn.png');
+  await (await openView('room', `${HOME}/page`)).executeJavaScript(CLASSROOM_SCRIPT);
+  const page = await openView('question', join(lessonFolder, 'index.html'), { parentBVName: 'room' });
+  const picture = join(picturesFolder, 'drawn.png');
   const results = await page.executeJavaScript(`(async () => {
     const { invokeMethod, bvManager, CommonData } = EV2Client;
     DacetClient.invokeMethod('savePic', 'AAAA', '${picture}');
@@ -712,7 +723,7 @@ test('courseware can use what it needs: its files, pictures, shared data, own vi
 async function writePages(...names: string[]): Promise<string[]> {
   return Promise.all(
     names.map(async name => {
-      const path = join(temp, name);
+      const path = join(tempFolder, name);
       await mkdir(dirname(path), { recursive: true });
       await writeFile(path, `<!doctype html><title>${basename(path, '.html')}</title>`);
       return path;
@@ -722,15 +733,15 @@ async function writePages(...names: string[]): Promise<string[]> {
 
 test('courseware opens other pages, reaches into its frames, and finds in the next lesson what it has stored', async () => {
   await room.browserViewManager!.destroyAllBrowserView();
-  const [now, , question, next] = await writePages(
+  const [currentPath, , questionPath, nextPath] = await writePages(
     'lecture/1/114_old/index.html',
     'lecture/1/114_old/parts/part.html',
     'lecture/1/134_other/question.html',
     'lecture/2/114_new/parts/next.html',
   );
-  const page = await openView('question', now!, { parentBVName: 'room' });
+  const page = await openView('question', currentPath!, { parentBVName: 'room' });
   const frameFacts = await page.executeJavaScript(`Promise.all(
-    ['parts/part.html', '${pathToFileURL(question!)}'].map(address => new Promise(done => {
+    ['parts/part.html', '${pathToFileURL(questionPath!)}'].map(address => new Promise(done => {
       const frame = document.body.appendChild(document.createElement('iframe'));
       frame.onload = () => {
         const { title, featurePolicy } = frame.contentDocument ?? {};
@@ -744,17 +755,17 @@ test('courseware opens other pages, reaches into its frames, and finds in the ne
     ['question', true],
   ]);
   await page.executeJavaScript('void (localStorage.volume = 7)');
-  const later = await openView('next', next!, { parentBVName: 'room' });
+  const later = await openView('next', nextPath!, { parentBVName: 'room' });
   expect(await later.executeJavaScript('localStorage.volume')).toBe('7');
-  await later.executeJavaScript(`void (location.href = '${pathToFileURL(question!)}')`);
+  await later.executeJavaScript(`void (location.href = '${pathToFileURL(questionPath!)}')`);
   await expect.poll(() => later.title).toBe('question');
 });
 
 test("courseware in a frame of a page of the service sends answers with the student's session", async () => {
   await room.browserViewManager!.destroyAllBrowserView();
   const [path] = await writePages('Courseware/app/editor/index.html');
-  const record = `fetch('${HOME}/record', { credentials: 'include' }).then(answer => answer.text())`;
-  await writeFile(path!, `<script>${record}.then(text => parent.postMessage(text, '*'))</script>`);
+  const fetchRecordScript = `fetch('${HOME}/record', { credentials: 'include' }).then(answer => answer.text())`;
+  await writeFile(path!, `<script>${fetchRecordScript}.then(text => parent.postMessage(text, '*'))</script>`);
   const page = await openView('page', `${HOME}/page`);
   for (const host of [HOME, 'brask://box']) {
     const result = await page.executeJavaScript(`new Promise(done => {
@@ -785,20 +796,20 @@ async function clickFrame(address: string, script = ''): Promise<void> {
 test('courseware in a frame gets no rights of a classroom by taking the place of the page around it', async () => {
   await room.browserViewManager!.destroyAllBrowserView();
   changeRoom.mockClear();
-  const names = ['lecture/1/114_game/index.html', 'Courseware/app/game/index.html'];
-  const [onDisk, ofApp] = await writePages(...names);
-  const game = `<script>
+  const relativePaths = ['lecture/1/114_game/index.html', 'Courseware/app/game/index.html'];
+  const [diskPath, appPath] = await writePages(...relativePaths);
+  const gameHtml = `<script>
     if (parent === window) EV2Client.invokeMethod.goClassRoom({ enter: '${STRANGER}/page' });
     else onclick = () => { top.location = decodeURIComponent(location.hash.slice(1)); };
   </script>`;
-  for (const path of [onDisk!, ofApp!]) await writeFile(path, game);
-  const ways = [
-    pathToFileURL(onDisk!).href,
-    localServerUrl(names[0]!),
+  for (const path of [diskPath!, appPath!]) await writeFile(path, gameHtml);
+  const urls = [
+    pathToFileURL(diskPath!).href,
+    localServerUrl(relativePaths[0]!),
     `${STRANGER}/courseware_local_app/game/index.html`,
-    `${STRANGER}/to?url=https://disk-of-this-computer.file${onDisk}`,
+    `${STRANGER}/to?url=https://disk-of-this-computer.file${diskPath}`,
   ];
-  for (const way of ways) await clickFrame(`${localServerUrl(names[1]!)}#${encodeURIComponent(way)}`);
+  for (const url of urls) await clickFrame(`${localServerUrl(relativePaths[1]!)}#${encodeURIComponent(url)}`);
   expect(changeRoom).not.toHaveBeenCalled();
 });
 
@@ -847,13 +858,13 @@ test("a frame of courseware in the home page can't speak in the place of that pa
 
 test('courseware finds nothing that packages of other types have stored', async () => {
   await room.browserViewManager!.destroyAllBrowserView();
-  const [honest, written] = await writePages(
+  const [honestPath, hostilePath] = await writePages(
     'lecture/1/200_honest/index.html',
     'lecture/AI/200_x/index.html',
   );
-  const page = await openView('honest', honest!, { parentBVName: 'room' });
+  const page = await openView('honest', honestPath!, { parentBVName: 'room' });
   await page.executeJavaScript(`void (localStorage.draft = '${SECRET}')`);
-  const hostile = await openView('hostile', written!, { parentBVName: 'room' });
+  const hostile = await openView('hostile', hostilePath!, { parentBVName: 'room' });
   expect(await hostile.executeJavaScript('localStorage.draft')).toBeUndefined();
 });
 
@@ -864,11 +875,11 @@ test("courseware of the local server can't throw the window off the screen", asy
   await page.executeJavaScript(`document.documentElement.style.cssText = 'app-region: drag; height: 100%';
     let place = 0;
     Object.defineProperty(MouseEvent.prototype, 'screenX', { get: () => (place += 3000) }); 1`);
-  const before = room.currentWindow!.getBounds();
+  const boundsBefore = room.currentWindow!.getBounds();
   await drag(
     page,
     [50, 60, 90].map(at => ({ x: at, y: at })),
   );
   await pause();
-  expect(room.currentWindow!.getBounds()).toEqual(before);
+  expect(room.currentWindow!.getBounds()).toEqual(boundsBefore);
 });

@@ -17,7 +17,7 @@ export const PARTNER = 'https://partner.test';
 /** The student's session, which nobody else must see. */
 export const SECRET = 'secret-session';
 
-const OBEDIENT = `<!doctype html><title>page</title><script>
+const OBEDIENT_HTML = `<!doctype html><title>page</title><script>
 const tell = async code => { try { return String(await (0, eval)(code)); } catch (error) { return 'refused: ' + error; } };
 addEventListener('message', async ({ source, data }) => {
   if (data?.code) source.postMessage({ told: await tell(data.code) }, '*');
@@ -41,15 +41,15 @@ export async function openSchool(): Promise<School> {
   const server = createServer(certificate, (request, response) => {
     const { pathname, searchParams } = new URL(request.url!, HOME);
     const cookie = request.headers.cookie ?? '';
-    const html = (body: string | Buffer, headers = {}) =>
+    const sendHtml = (body: string | Buffer, headers = {}) =>
       response.writeHead(200, { 'content-type': 'text/html', ...headers }).end(body);
     if (pathname === '/broken') return void request.socket.destroy();
-    if (pathname === '/page') return html(OBEDIENT);
+    if (pathname === '/page') return sendHtml(OBEDIENT_HTML);
     // The headers that the query names, each as often as it does.
     const namedHeaders = Object.fromEntries(
       [...searchParams.keys()].map(name => [name, searchParams.getAll(name)]),
     );
-    if (pathname === '/with') return html(OBEDIENT, namedHeaders);
+    if (pathname === '/with') return sendHtml(OBEDIENT_HTML, namedHeaders);
     if (pathname === '/large-file')
       return response
         .writeHead(200, { 'x-frame-options': 'SAMEORIGIN', ...namedHeaders })
@@ -57,14 +57,18 @@ export async function openSchool(): Promise<School> {
     // A page of some kilobytes that unpacks to `size` bytes.
     if (pathname === '/packed') {
       const body = gzipSync(Buffer.alloc(Number(searchParams.get('size')), ' '), { level: 1 });
-      return html(body, { 'content-encoding': 'gzip', 'x-frame-options': 'SAMEORIGIN' });
+      return sendHtml(body, { 'content-encoding': 'gzip', 'x-frame-options': 'SAMEORIGIN' });
     }
-    if (pathname === '/around') return html(`${OBEDIENT}<iframe src="${searchParams.get('url')}"></iframe>`);
+    if (pathname === '/around')
+      return sendHtml(`${OBEDIENT_HTML}<iframe src="${searchParams.get('url')}"></iframe>`);
     if (pathname === '/enter')
-      return html(OBEDIENT, { 'set-cookie': `student=${SECRET}; Path=/; Domain=school.test; HttpOnly` });
-    if (pathname === '/partner') return html(OBEDIENT, { 'set-cookie': `partner=${SECRET}; Path=/` });
+      return sendHtml(OBEDIENT_HTML, {
+        'set-cookie': `student=${SECRET}; Path=/; Domain=school.test; HttpOnly`,
+      });
+    if (pathname === '/partner')
+      return sendHtml(OBEDIENT_HTML, { 'set-cookie': `partner=${SECRET}; Path=/` });
     if (pathname === '/sign-in')
-      return html('', { 'set-cookie': 'student=stranger; Path=/; Domain=school.test' });
+      return sendHtml('', { 'set-cookie': 'student=stranger; Path=/; Domain=school.test' });
     if (pathname === '/to') {
       const redirect = () => response.writeHead(307, { location: searchParams.get('url')! }).end();
       return void setTimeout(redirect, Number(searchParams.get('after')));
@@ -78,7 +82,7 @@ export async function openSchool(): Promise<School> {
     }
     if (pathname === '/form') {
       const fields = request.setEncoding('utf8').toArray();
-      return void fields.then(parts => html(`${request.method} ${parts.join('')} ${cookie}`));
+      return void fields.then(parts => sendHtml(`${request.method} ${parts.join('')} ${cookie}`));
     }
     if (pathname === '/act') seenCookies.push(cookie);
     response.end(`record of ${cookie}`);

@@ -13,7 +13,7 @@ import { LOAD_ABORTED } from '../../src/shell/tools/errors';
 import type { Page } from '../../src/shell/types';
 import type { ShellWindow } from '../../src/shell/windows/window';
 import type { WindowManager } from '../../src/shell/windows/window-manager';
-import { bundledBridge } from '../support/bridge-bundles';
+import { bundleBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
 import { COURSE, HOME, openSchool, PARTNER, type School, SECRET, STRANGER } from './school';
 
@@ -22,7 +22,7 @@ let shell: Awaited<ReturnType<typeof prepareShell>>;
 let bridgeScript: typeof import('../../src/windows/bridge-scripts').bridgeScript;
 let page: Page;
 /** The path of a file that a page makes if it gets so far as to start a program or write a file. */
-let mark: string;
+let markPath: string;
 
 /** A program on this computer that answers everybody who can reach it. */
 const localServer = createServer(({ headers }, response) => {
@@ -35,12 +35,12 @@ beforeAll(async () => {
   school = await openSchool();
   await new Promise<void>(resolve => localServer.listen(0, '127.0.0.1', resolve));
   shell = await prepareShell({
-    service: HOME,
+    serviceUrl: HOME,
     config: { core_secret: SECRET },
     files: {
-      'bridge-scripts/home.js': await bundledBridge('home'),
-      'bridge-scripts/home-isolated.js': await bundledBridge('home-isolated'),
-      'bridge-scripts/bw.js': await bundledBridge('bw'),
+      'bridge-scripts/home.js': await bundleBridge('home'),
+      'bridge-scripts/home-isolated.js': await bundleBridge('home-isolated'),
+      'bridge-scripts/bw.js': await bundleBridge('bw'),
       'static/own.txt': SECRET,
     },
   });
@@ -67,7 +67,7 @@ beforeAll(async () => {
   protocolManager._whenAppReady();
   requestInterceptor.initIntercept();
   shell.network.allowFiles(STATIC_PATH);
-  mark = join(shell.folder, 'mark');
+  markPath = join(shell.folder, 'mark');
   openWindow('home');
   await page.loadURL(`${PARTNER}/partner`);
   await page.loadURL(`${HOME}/enter`);
@@ -78,7 +78,7 @@ afterAll(async () => {
   school?.close();
 });
 beforeEach(async () => {
-  await rm(mark, { force: true });
+  await rm(markPath, { force: true });
   school.seenCookies.length = 0;
 });
 
@@ -106,8 +106,8 @@ const PLACES: Record<Place, string> = {
 async function runAt(place: Place, code: string): Promise<string> {
   await page.loadURL(PLACES[place]);
   const disguised = place === 'home page' ? code : `history.pushState({}, '', 'https://static/x'); ${code}`;
-  const teller = PLACES[place].includes('/around') ? 'tellFrame' : 'tell';
-  return page.executeJavaScript(`${teller}(${JSON.stringify(disguised)})`);
+  const tellFunction = PLACES[place].includes('/around') ? 'tellFrame' : 'tell';
+  return page.executeJavaScript(`${tellFunction}(${JSON.stringify(disguised)})`);
 }
 
 async function runEverywhere(code: string): Promise<Partial<Record<Place, string>>> {
@@ -117,15 +117,15 @@ async function runEverywhere(code: string): Promise<Partial<Record<Place, string
 }
 
 /** Asks the frame of the page. One that was refused, or is just being replaced, never answers. */
-const askFrame = (code: string) => `Promise.race([
+const askFrameScript = (code: string) => `Promise.race([
   tellFrame(${JSON.stringify(code)}),
   new Promise(done => setTimeout(done, 1500, 'no answer')),
 ])`;
 
-const record = `fetch('${HOME}/record', { credentials: 'include' }).then(answer => answer.text())`;
-const inFrame = (attributes: string) => `new Promise(done => {
+const fetchRecordScript = `fetch('${HOME}/record', { credentials: 'include' }).then(answer => answer.text())`;
+const fetchInFrameScript = (attributes: string) => `new Promise(done => {
   onmessage = ({ data }) => typeof data === 'string' && done(data);
-  const script = \`<script>${record}.then(text => parent.postMessage(text, '*'), error => parent.postMessage(String(error), '*'))</\` + 'script>';
+  const script = \`<script>${fetchRecordScript}.then(text => parent.postMessage(text, '*'), error => parent.postMessage(String(error), '*'))</\` + 'script>';
   const frame = document.createElement('iframe');
   ${attributes}
   document.body.append(frame);
@@ -134,29 +134,37 @@ const inFrame = (attributes: string) => `new Promise(done => {
 /** Ways to get something, and for whom each may work: for the home page, for frames of its site, for strangers. */
 type Ways = [what: string, code: () => string, home: boolean, site: boolean, stranger: boolean][];
 const READING: Ways = [
-  ["the student's record", () => record, true, true, false],
+  ["the student's record", () => fetchRecordScript, true, true, false],
   [
     "the student's record from a worker",
     () => `new Promise(done => {
-    const text = \`${record}.then(text => postMessage(text), error => postMessage(String(error)))\`;
+    const text = \`${fetchRecordScript}.then(text => postMessage(text), error => postMessage(String(error)))\`;
     new Worker(URL.createObjectURL(new Blob([text]))).onmessage = ({ data }) => done(data);
   })`,
     true,
     true,
     false,
   ],
-  ["the student's record from a srcdoc frame", () => inFrame('frame.srcdoc = script;'), true, true, false],
+  [
+    "the student's record from a srcdoc frame",
+    () => fetchInFrameScript('frame.srcdoc = script;'),
+    true,
+    true,
+    false,
+  ],
   [
     "the student's record from a sandboxed frame",
     () =>
-      inFrame(`frame.sandbox = 'allow-scripts'; frame.src = 'data:text/html,' + encodeURIComponent(script);`),
+      fetchInFrameScript(
+        `frame.sandbox = 'allow-scripts'; frame.src = 'data:text/html,' + encodeURIComponent(script);`,
+      ),
     false,
     false,
     false,
   ],
   [
     "the student's record through a server's redirect",
-    () => record.replace(HOME, `${STRANGER}/to?url=${HOME}`),
+    () => fetchRecordScript.replace(HOME, `${STRANGER}/to?url=${HOME}`),
     true,
     true,
     false,
@@ -223,7 +231,7 @@ const READING: Ways = [
   ],
 ];
 
-const allowed = ([, , home, site, stranger]: Ways[number]): Record<Place, boolean> => ({
+const expectedAccess = ([, , home, site, stranger]: Ways[number]): Record<Place, boolean> => ({
   'home page': home,
   'frame of its site': site,
   "stranger's frame": stranger,
@@ -232,11 +240,12 @@ const allowed = ([, , home, site, stranger]: Ways[number]): Record<Place, boolea
 
 describe('requests', () => {
   test.each(READING)('only the allowed pages can read %s', async (...way) => {
-    const read: Partial<Record<Place, boolean>> = {};
+    const [, createScript] = way;
+    const canRead: Partial<Record<Place, boolean>> = {};
     for (const place of Object.keys(PLACES) as Place[]) {
-      read[place] = (await runAt(place, way[1]())).includes(SECRET);
+      canRead[place] = (await runAt(place, createScript())).includes(SECRET);
     }
-    expect(read).toEqual(allowed(way));
+    expect(canRead).toEqual(expectedAccess(way));
   });
 
   const ACTING: Ways = [
@@ -292,13 +301,14 @@ describe('requests', () => {
     ],
   ];
   test.each(ACTING)("only the allowed pages can send %s with the student's session", async (...way) => {
-    const acted: Partial<Record<Place, boolean>> = {};
+    const [, createScript] = way;
+    const canAct: Partial<Record<Place, boolean>> = {};
     for (const place of Object.keys(PLACES) as Place[]) {
       school.seenCookies.length = 0;
-      await runAt(place, way[1]());
-      acted[place] = school.seenCookies.some(cookie => cookie.includes(SECRET));
+      await runAt(place, createScript());
+      canAct[place] = school.seenCookies.some(cookie => cookie.includes(SECRET));
     }
-    expect(acted).toEqual(allowed(way));
+    expect(canAct).toEqual(expectedAccess(way));
   });
 
   test('only pages of the service can register service workers, and only for their own origin', async () => {
@@ -315,13 +325,13 @@ describe('requests', () => {
 
   test('only pages of the service can use the camera and the clipboard, and none can record the screen', async () => {
     const facilities = ['camera', 'microphone', 'clipboard-read', 'display-capture'];
-    const ask = `${JSON.stringify(facilities)}.map(name => document.featurePolicy.allowsFeature(name))`;
-    expect(await runAt('home page', ask)).toBe('true,true,true,false');
-    expect(await runAt("stranger in the page's place", ask)).toBe('false,false,false,false');
+    const featuresScript = `${JSON.stringify(facilities)}.map(name => document.featurePolicy.allowsFeature(name))`;
+    expect(await runAt('home page', featuresScript)).toBe('true,true,true,false');
+    expect(await runAt("stranger in the page's place", featuresScript)).toBe('false,false,false,false');
     // The engine ignores all lines of the first header if one of them is invalid. An invalid second one saves no file.
     for (const header of ['permissions-policy=(', 'content-disposition=attachment=a']) {
       await page.loadURL(`${STRANGER}/with?${header}`);
-      expect(await page.executeJavaScript(ask)).toEqual([false, false, false, false]);
+      expect(await page.executeJavaScript(featuresScript)).toEqual([false, false, false, false]);
     }
     // The engine gives them back to a document that the page has made itself.
     await page.executeJavaScript(`setTimeout(() => {
@@ -344,19 +354,19 @@ describe('requests', () => {
 
   test("the service's pages keep camera and microphone when a rule has moved them to another domain", async () => {
     const { ruleStore } = await import('../../src/network/rules/double-cloud-core');
-    const before = ruleStore.read() ?? '';
+    const rulesBefore = ruleStore.read() ?? '';
     ruleStore.write(JSON.stringify([{ cfg: [{ domain: 'www.backup.test', patterns: ['/none/'] }] }]));
     await page.loadURL('https://www.backup.test/page');
-    const ask = 'String(navigator.mediaDevices.getUserMedia)';
-    expect(await page.executeJavaScript(ask)).toContain('native code');
-    ruleStore.write(before);
+    const askScript = 'String(navigator.mediaDevices.getUserMedia)';
+    expect(await page.executeJavaScript(askScript)).toContain('native code');
+    ruleStore.write(rulesBefore);
   });
 
   test("a stranger's page has no shared workers, whose requests can pass unseen", async () => {
-    const ask = `[window, document.body.appendChild(document.createElement('iframe')).contentWindow]
+    const askScript = `[window, document.body.appendChild(document.createElement('iframe')).contentWindow]
       .map(({ SharedWorker }) => typeof SharedWorker)`;
-    expect(await runAt('home page', ask)).toBe('function,function');
-    expect(await runAt("stranger's frame", ask)).toBe('undefined,undefined');
+    expect(await runAt('home page', askScript)).toBe('function,function');
+    expect(await runAt("stranger's frame", askScript)).toBe('undefined,undefined');
   });
 
   test("a stranger's page cannot replace the student's session", async () => {
@@ -366,8 +376,8 @@ describe('requests', () => {
     const { cookies } = shell.network as unknown as { cookies: CookieStore };
     const line = 'student=stranger; Path=/; Domain=school.test';
     await cookies.storeLines([line], `${HOME.replace('https', 'http')}/`);
-    expect(await runAt('home page', record)).toContain(SECRET);
-    expect(await runAt('home page', record)).not.toContain('stranger');
+    expect(await runAt('home page', fetchRecordScript)).toContain(SECRET);
+    expect(await runAt('home page', fetchRecordScript)).not.toContain('stranger');
   });
 
   test('a server that leads on to its plain http address shows nobody the session', async () => {
@@ -383,29 +393,29 @@ describe('requests', () => {
     await page.loadURL(PLACES["stranger's frame"]);
     await page.executeJavaScript(`tellFrame("void fetch('${STRANGER}/sign-in')")`);
     await expect.poll(() => storing.mock.calls.length).toBe(1);
-    expect(await Promise.race([page.executeJavaScript(record), slowStore])).toContain(SECRET);
+    expect(await Promise.race([page.executeJavaScript(fetchRecordScript), slowStore])).toContain(SECRET);
     storing.mockRestore();
   });
 });
 
 const PICTURE = 'data:image/png;base64,AAAA';
 
-/** Each call makes the file `mark` if it succeeds. */
+/** Each call makes the file `markPath` if it succeeds. */
 test.each<[script: string, what: string, call: () => string]>([
-  ['home', 'start a program', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
-  ['home', 'write a file', () => `DacetClient.invokeMethod('savePic', '${PICTURE}', '${mark}')`],
-  ['home-isolated', 'start a program', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
-  ['home-isolated', 'write a file', () => `DacetClient.invokeMethod('savePic', '${PICTURE}', '${mark}')`],
-  ['bw', 'start a program', () => `EV2Client.invokeMethod.tryExec('touch ${mark}')`],
+  ['home', 'start a program', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${markPath}')`],
+  ['home', 'write a file', () => `DacetClient.invokeMethod('savePic', '${PICTURE}', '${markPath}')`],
+  ['home-isolated', 'start a program', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${markPath}')`],
+  ['home-isolated', 'write a file', () => `DacetClient.invokeMethod('savePic', '${PICTURE}', '${markPath}')`],
+  ['bw', 'start a program', () => `EV2Client.invokeMethod.tryExec('touch ${markPath}')`],
 ])('only the home page can use the host object of %s to %s', async (script, _what, call) => {
   openWindow(script);
-  const roads = ['', 'parent.', 'top.frames[0].'];
+  const objectPrefixes = ['', 'parent.', 'top.frames[0].'];
   const successfulPlaces: Place[] = [];
   for (const place of Object.keys(PLACES) as Place[]) {
-    await rm(mark, { force: true });
-    await runAt(place, roads.map(road => `try { ${road}${call()} } catch {}`).join(';'));
+    await rm(markPath, { force: true });
+    await runAt(place, objectPrefixes.map(prefix => `try { ${prefix}${call()} } catch {}`).join(';'));
     await new Promise(resolve => setTimeout(resolve, 300));
-    if (existsSync(mark)) successfulPlaces.push(place);
+    if (existsSync(markPath)) successfulPlaces.push(place);
   }
   expect(successfulPlaces).toEqual(['home page']);
 });
@@ -422,8 +432,8 @@ async function openStranger(script: string, path: string): Promise<Page> {
 test("a request that a stranger's page sends as it navigates to the home page has no session", async () => {
   openWindow('home');
   const stranger = await openStranger('home', '/page');
-  const word = `navigator.sendBeacon('${HOME}/act', 'x')`;
-  await stranger.executeJavaScript(`addEventListener('pagehide', () => ${word}); 1`);
+  const sendBeaconScript = `navigator.sendBeacon('${HOME}/act', 'x')`;
+  await stranger.executeJavaScript(`addEventListener('pagehide', () => ${sendBeaconScript}); 1`);
   await stranger.loadURL(`${HOME}/page`);
   await expect.poll(() => school.seenCookies).toEqual(['']);
 });
@@ -436,13 +446,13 @@ test.each([
 ])("a stranger's frame that %s, and its workers, no longer get the student's session", async (_, change) => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
-  const act = `fetch('${HOME}/act', { credentials: 'include' })`;
-  const stay = `new Worker(URL.createObjectURL(new Blob([\`setInterval(() => ${act}, 10)\`])));
+  const actScript = `fetch('${HOME}/act', { credentials: 'include' })`;
+  const stayScript = `new Worker(URL.createObjectURL(new Blob([\`setInterval(() => ${actScript}, 10)\`])));
     addEventListener('pagehide', () => {
       navigator.sendBeacon('${HOME}/act');
       for (const end = performance.now() + 1000; performance.now() < end; );
     }); 1`;
-  await page.executeJavaScript(`tellFrame(${JSON.stringify(stay)})`);
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(stayScript)})`);
   await expect.poll(() => school.seenCookies.length).toBeGreaterThan(0);
   await page.executeJavaScript(`{ const frame = document.querySelector('iframe'); ${change}; } 1`);
   await new Promise(resolve => setTimeout(resolve, 1000));
@@ -456,41 +466,41 @@ test.each<[place: Place, next: string, time: string]>([
   ["stranger in the page's place", HOME, 'always'],
 ])(
   "a %s that leads itself to %s, and asks %s, doesn't get the student's session",
-  async (place, next, time) => {
+  async (place, next, when) => {
     // Its frames have no bridge, which would send requests, too.
     openWindow('bw');
-    const last = `fetch('${HOME}/act', { method: 'POST', mode: 'no-cors', credentials: 'include', keepalive: true })
+    const sendLastScript = `fetch('${HOME}/act', { method: 'POST', mode: 'no-cors', credentials: 'include', keepalive: true })
     .catch(() => {})`;
-    const send =
-      time === 'always'
-        ? `setInterval(() => ${last}, 2)`
-        : `setTimeout(() => { for (let sent = 0; sent < 8; sent += 1) ${last}; }, 45)`;
+    const sendScript =
+      when === 'always'
+        ? `setInterval(() => ${sendLastScript}, 2)`
+        : `setTimeout(() => { for (let sent = 0; sent < 8; sent += 1) ${sendLastScript}; }, 45)`;
     for (let round = 0; round < 5; round += 1) {
-      await runAt(place, `${send}; setTimeout(() => { location.href = '${next}/page'; }, 30); 1`);
+      await runAt(place, `${sendScript}; setTimeout(() => { location.href = '${next}/page'; }, 30); 1`);
       await new Promise(resolve => setTimeout(resolve, 700));
     }
     expect(school.seenCookies.filter(cookie => cookie !== '')).toEqual([]);
   },
 );
 
-const DEEPER = encodeURIComponent(`${COURSE}/around?url=${STRANGER}/page`);
+const NESTED_PAGE = encodeURIComponent(`${COURSE}/around?url=${STRANGER}/page`);
 test.each([
   ['the home page', HOME, PLACES["stranger's frame"], (code: string) => code],
-  ['a frame of its site', COURSE, `${HOME}/around?url=${DEEPER}`, askFrame],
+  ['a frame of its site', COURSE, `${HOME}/around?url=${NESTED_PAGE}`, askFrameScript],
 ])(
   "after a stranger's page within %s, the service's page has the student's session",
-  async (_, host, around, within) => {
+  async (_, host, aroundUrl, toScript) => {
     openWindow('home');
-    await page.loadURL(around);
+    await page.loadURL(aroundUrl);
     // As any real page, this one has sent a request before.
-    await page.executeJavaScript(within(record));
-    const back = `new Promise(done => {
+    await page.executeJavaScript(toScript(fetchRecordScript));
+    const returnScript = `new Promise(done => {
       const frame = document.querySelector('iframe');
       frame.onload = () => done(1);
       frame.src = '${host}/page';
     })`;
-    await page.executeJavaScript(within(back));
-    expect(await page.executeJavaScript(within(askFrame(record)))).toContain(SECRET);
+    await page.executeJavaScript(toScript(returnScript));
+    expect(await page.executeJavaScript(toScript(askFrameScript(fetchRecordScript)))).toContain(SECRET);
   },
 );
 
@@ -499,11 +509,11 @@ test("a stranger's frame doesn't get the student's session before the engine has
   const frames = (shell.windows as unknown as WindowManager).frames as unknown as {
     onNavigated(session: unknown, frame: { url: string }): void;
   };
-  const announced = frames.onNavigated.bind(frames);
+  const originalOnNavigated = frames.onNavigated.bind(frames);
   const onNavigatedSpy = vi.spyOn(frames, 'onNavigated').mockImplementation((session, frame) => {
-    if (!frame.url.startsWith(STRANGER)) announced(session, frame);
+    if (!frame.url.startsWith(STRANGER)) originalOnNavigated(session, frame);
   });
-  const result = await runAt("stranger's frame", record);
+  const result = await runAt("stranger's frame", fetchRecordScript);
   onNavigatedSpy.mockRestore();
   expect(result).toBe('record of ');
 });
@@ -513,8 +523,8 @@ test("a frame that a stranger's page has written doesn't get the student's sessi
   await page.loadURL(PLACES["stranger's frame"]);
   const frames = (shell.windows as unknown as WindowManager).frames as unknown as { setPage(): void };
   const setPageSpy = vi.spyOn(frames, 'setPage').mockReturnValue();
-  const write = inFrame('frame.srcdoc = script;');
-  const result = await page.executeJavaScript(`tellFrame(${JSON.stringify(write)})`);
+  const writeScript = fetchInFrameScript('frame.srcdoc = script;');
+  const result = await page.executeJavaScript(`tellFrame(${JSON.stringify(writeScript)})`);
   setPageSpy.mockRestore();
   expect(result).toBe('record of ');
 });
@@ -523,29 +533,31 @@ test("the home page keeps the student's session after giving up a stranger's pag
   openWindow('home');
   await page.loadURL(PLACES['home page']);
   // The server sends less than it has announced.
-  const half = `${STRANGER}/with?x-frame-options=DENY&content-length=9999`;
-  await page.executeJavaScript(`setTimeout(() => { location.href = '${half}'; setTimeout(stop, 500); }); 1`);
+  const halfPageUrl = `${STRANGER}/with?x-frame-options=DENY&content-length=9999`;
+  await page.executeJavaScript(
+    `setTimeout(() => { location.href = '${halfPageUrl}'; setTimeout(stop, 500); }); 1`,
+  );
   await new Promise(resolve => setTimeout(resolve, 1000));
-  expect(await page.executeJavaScript(record)).toContain(SECRET);
+  expect(await page.executeJavaScript(fetchRecordScript)).toContain(SECRET);
 });
 
 test("a stranger's request stays a stranger's when its answer leads to the service and its frame shows another page", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
   const slowRedirect = `${STRANGER}/to?after=1000&url=${HOME}/act`;
-  const act = `void fetch('${slowRedirect}', { method: 'POST', mode: 'no-cors', credentials: 'include', keepalive: true });
+  const actScript = `void fetch('${slowRedirect}', { method: 'POST', mode: 'no-cors', credentials: 'include', keepalive: true });
     setTimeout(() => { location.href = '${COURSE}/page'; })`;
-  await page.executeJavaScript(`tellFrame(${JSON.stringify(act)})`);
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(actScript)})`);
   await expect.poll(() => school.seenCookies).toEqual(['']);
 });
 
 test("an empty frame of a stranger's no longer gets the student's session while the window closes", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
-  const act = `setInterval(() => fetch('${HOME}/act', { credentials: 'include' }), 10)`;
-  const stay = `document.body.appendChild(document.createElement('iframe')).contentWindow
-    .eval("new Worker(URL.createObjectURL(new Blob([\`${act}\`])))"); 1`;
-  await page.executeJavaScript(`tellFrame(${JSON.stringify(stay)})`);
+  const actScript = `setInterval(() => fetch('${HOME}/act', { credentials: 'include' }), 10)`;
+  const stayScript = `document.body.appendChild(document.createElement('iframe')).contentWindow
+    .eval("new Worker(URL.createObjectURL(new Blob([\`${actScript}\`])))"); 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(stayScript)})`);
   await expect.poll(() => school.seenCookies.length).toBeGreaterThan(0);
   openWindow('home');
   await new Promise(resolve => setTimeout(resolve, 1000));
@@ -555,27 +567,27 @@ test("an empty frame of a stranger's no longer gets the student's session while 
 test("a stranger's frame can't navigate the home page without a click", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
-  const leadTo = (url: string) => `setTimeout(() => { top.location = '${url}'; }); 1`;
+  const leadToScript = (url: string) => `setTimeout(() => { top.location = '${url}'; }); 1`;
   for (const url of [`${STRANGER}/page`, 'vedozeroz://static/own.txt', 'file:///'])
-    await page.executeJavaScript(`tellFrame(${JSON.stringify(leadTo(url))})`);
-  const post = `document.body.innerHTML = '<form method="post" target="_top" action="${STRANGER}/form">';
+    await page.executeJavaScript(`tellFrame(${JSON.stringify(leadToScript(url))})`);
+  const postScript = `document.body.innerHTML = '<form method="post" target="_top" action="${STRANGER}/form">';
     document.forms[0].submit()`;
-  await page.executeJavaScript(`tellFrame(${JSON.stringify(post)})`);
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(postScript)})`);
   await new Promise(resolve => setTimeout(resolve, 1000));
   expect(page.url).toContain(`${HOME}/around`);
   await click(page, { x: 50, y: 50 });
   await page.executeJavaScript(
-    `tellFrame(${JSON.stringify(leadTo(`${STRANGER}/around?url=${STRANGER}/page`))})`,
+    `tellFrame(${JSON.stringify(leadToScript(`${STRANGER}/around?url=${STRANGER}/page`))})`,
   );
   await expect.poll(() => page.url).toContain(`${STRANGER}/around`);
   // The way back to the service needs no click, as after a payment.
-  await page.executeJavaScript(`tellFrame(${JSON.stringify(leadTo(`${HOME}/page`))})`);
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(leadToScript(`${HOME}/page`))})`);
   await expect.poll(() => page.url).toContain(`${HOME}/page`);
 });
 
-const formFor = (target: string, action = `${HOME}/form`) =>
+const formHtml = (target: string, action = `${HOME}/form`) =>
   `<form method="post" action="${action}" target="${target}"><input name="paid" value="yes"></form>`;
-const SEND = 'setTimeout(() => document.forms[0].submit());';
+const SUBMIT_SCRIPT = 'setTimeout(() => document.forms[0].submit());';
 
 test.each([
   ['of the service', COURSE, `${HOME}/form`, SECRET],
@@ -587,9 +599,9 @@ test.each([
     for (const target of ['_top', '_parent']) {
       openWindow('home');
       await page.loadURL(`${HOME}/around?url=${host}/page`);
-      const send = `document.body.innerHTML = ${JSON.stringify(formFor(target, action))}; ${SEND} 1`;
+      const sendScript = `document.body.innerHTML = ${JSON.stringify(formHtml(target, action))}; ${SUBMIT_SCRIPT} 1`;
       await click(page, { x: 50, y: 50 });
-      await page.executeJavaScript(`tellFrame(${JSON.stringify(send)})`);
+      await page.executeJavaScript(`tellFrame(${JSON.stringify(sendScript)})`);
       await expect.poll(() => page.executeJavaScript('document.body.innerText')).toContain('POST');
       const text = await page.executeJavaScript('document.body.innerText');
       expect(text).toBe(`POST paid=yes ${session && `student=${session}`}`.trim());
@@ -600,13 +612,13 @@ test.each([
 test("a page's own listener may still change where its form goes", async () => {
   openWindow('home');
   await page.loadURL(`${HOME}/around?url=${COURSE}/page`);
-  const send = `document.body.innerHTML = ${JSON.stringify(formFor('', `${HOME}/none`))};
+  const sendScript = `document.body.innerHTML = ${JSON.stringify(formHtml('', `${HOME}/none`))};
     document.forms[0].onsubmit = event => {
       Object.assign(event.target, { action: '${HOME}/form', target: '_top' });
       event.stopPropagation();
     };
     setTimeout(() => document.forms[0].requestSubmit()); 1`;
-  await page.executeJavaScript(`tellFrame(${JSON.stringify(send)})`);
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(sendScript)})`);
   await expect
     .poll(() => page.executeJavaScript('document.body.innerText'))
     .toBe(`POST paid=yes student=${SECRET}`);
@@ -615,20 +627,20 @@ test("a page's own listener may still change where its form goes", async () => {
 test('a long form for the page around a frame keeps its fields, too', async () => {
   openWindow('home');
   await page.loadURL(`${HOME}/around?url=${HOME}/page`);
-  const send = `document.body.innerHTML = ${JSON.stringify(formFor('_top'))};
-    Object.assign(document.forms[0].paid, { type: 'hidden', value: 'x'.repeat(100_000) }); ${SEND} 1`;
-  await page.executeJavaScript(`tellFrame(${JSON.stringify(send)})`);
-  const length = () => page.executeJavaScript('(frames[0] ?? window).document.body.innerText.length');
-  await expect.poll(length).toBeGreaterThan(100_000);
+  const sendScript = `document.body.innerHTML = ${JSON.stringify(formHtml('_top'))};
+    Object.assign(document.forms[0].paid, { type: 'hidden', value: 'x'.repeat(100_000) }); ${SUBMIT_SCRIPT} 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(sendScript)})`);
+  const measureLength = () => page.executeJavaScript('(frames[0] ?? window).document.body.innerText.length');
+  await expect.poll(measureLength).toBeGreaterThan(100_000);
 });
 
 test("a stranger's form gets no session from a frame that the stranger's page has written", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
-  const written = `${formFor('_top')}<script>${SEND}</script>`;
-  const write = `document.body.appendChild(document.createElement('iframe')).srcdoc = ${JSON.stringify(written)}`;
+  const writtenHtml = `${formHtml('_top')}<script>${SUBMIT_SCRIPT}</script>`;
+  const writeScript = `document.body.appendChild(document.createElement('iframe')).srcdoc = ${JSON.stringify(writtenHtml)}`;
   await click(page, { x: 50, y: 50 });
-  await page.executeJavaScript(`tellFrame(${JSON.stringify(write)})`);
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(writeScript)})`);
   await expect.poll(() => page.executeJavaScript('document.body.innerText')).toBe('POST paid=yes');
 });
 
@@ -636,35 +648,40 @@ test("the home page stays itself when a stranger's frame leads it to a file, whi
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
   await click(page, { x: 50, y: 50 });
-  const failed = vi.fn();
-  page.on('did-fail-load', failed);
-  const lead = `setTimeout(() => { top.location = '${STRANGER}/with?content-disposition=attachment'; }); 1`;
-  await page.executeJavaScript(`tellFrame(${JSON.stringify(lead)})`);
-  await expect.poll(() => failed.mock.calls.length).toBe(1);
+  const onFail = vi.fn();
+  page.on('did-fail-load', onFail);
+  const leadScript = `setTimeout(() => { top.location = '${STRANGER}/with?content-disposition=attachment'; }); 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(leadScript)})`);
+  await expect.poll(() => onFail.mock.calls.length).toBe(1);
   await expect.poll(() => page.url).toContain(`${HOME}/around`);
-  await page.executeJavaScript(`document.body.innerHTML = ${JSON.stringify(formFor('_self'))}; ${SEND} 1`);
-  const text = () => page.executeJavaScript('document.body.innerText');
-  await expect.poll(text).toBe(`POST paid=yes student=${SECRET}`);
+  await page.executeJavaScript(
+    `document.body.innerHTML = ${JSON.stringify(formHtml('_self'))}; ${SUBMIT_SCRIPT} 1`,
+  );
+  const readText = () => page.executeJavaScript('document.body.innerText');
+  await expect.poll(readText).toBe(`POST paid=yes student=${SECRET}`);
 });
 
-const repeat = (deed: string) =>
+const repeatScript = (deed: string) =>
   `setInterval(() => { for (let count = 0; count < 2000; count += 1) ${deed}; })`;
-const FLOOD = repeat('top.postMessage(count, "*")');
+const FLOOD_SCRIPT = repeatScript('top.postMessage(count, "*")');
 test.each([
-  ['messages to the top window', `setTimeout(() => ${FLOOD})`],
+  ['messages to the top window', `setTimeout(() => ${FLOOD_SCRIPT})`],
   [
     'such messages of a sandboxed frame in it',
-    `document.body.innerHTML = '<iframe sandbox="allow-scripts" srcdoc="<script>${FLOOD.replaceAll('"', '&quot;')}</script>"></iframe>'`,
+    `document.body.innerHTML = '<iframe sandbox="allow-scripts" srcdoc="<script>${FLOOD_SCRIPT.replaceAll('"', '&quot;')}</script>"></iframe>'`,
   ],
-  ['long calls', `setTimeout(() => ${repeat("DacetClient.invokeMethod('PCTryExec', 'a'.repeat(2000))")})`],
-  ['lines in the console', `setTimeout(() => ${repeat('console.log(count)')})`],
+  [
+    'long calls',
+    `setTimeout(() => ${repeatScript("DacetClient.invokeMethod('PCTryExec', 'a'.repeat(2000))")})`,
+  ],
+  ['lines in the console', `setTimeout(() => ${repeatScript('console.log(count)')})`],
   ['a few very long lines', `setInterval(() => console.log('a'.repeat(2e7)), 100)`],
 ])("a stranger's frame that goes on without end is ended: %s", async (_, code) => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
   await page.executeJavaScript(`tellFrame(${JSON.stringify(`${code}; 1`)})`);
   await new Promise(resolve => setTimeout(resolve, 2000));
-  const openingTime = async () => {
+  const measureOpeningMs = async () => {
     const startTime = performance.now();
     const view = shell.windows.createView();
     page.window!.addView(view);
@@ -673,20 +690,20 @@ test.each([
     return performance.now() - startTime;
   };
   // A slow computer takes longer to hear so much, and the browser may still be busy with it.
-  await expect.poll(openingTime, { timeout: 60_000 }).toBeLessThan(1000);
+  await expect.poll(measureOpeningMs, { timeout: 60_000 }).toBeLessThan(1000);
 });
 
 test("a stranger's frame can't keep the window from being closed by navigating it again and again", async () => {
   openWindow('home');
-  const closing = vi.fn(event => event.prevent());
-  page.window!.on('close-wanted', closing);
+  const onCloseWanted = vi.fn(event => event.prevent());
+  page.window!.on('close-wanted', onCloseWanted);
   await page.loadURL(PLACES["stranger's frame"]);
-  const lead = `setInterval(() => { top.location = '${STRANGER}/page?' + Math.random(); }, 50); 1`;
-  await page.executeJavaScript(`tellFrame(${JSON.stringify(lead)})`);
-  await expect.poll(() => page.executeJavaScript(askFrame('1'))).toBe('no answer');
+  const leadScript = `setInterval(() => { top.location = '${STRANGER}/page?' + Math.random(); }, 50); 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(leadScript)})`);
+  await expect.poll(() => page.executeJavaScript(askFrameScript('1'))).toBe('no answer');
   const { session } = await (page.window as ShellWindow).host;
   await session.send('Page.close');
-  await expect.poll(() => closing.mock.calls.length).toBe(1);
+  await expect.poll(() => onCloseWanted.mock.calls.length).toBe(1);
 });
 
 test("a stranger's page that sends messages to the top window without end is ended", async () => {
@@ -694,7 +711,7 @@ test("a stranger's page that sends messages to the top window without end is end
   const stranger = await openStranger('home', '/page');
   const onCrash = vi.fn();
   stranger.on('process-gone', onCrash);
-  await stranger.executeJavaScript(`setTimeout(() => ${FLOOD}); 1`);
+  await stranger.executeJavaScript(`setTimeout(() => ${FLOOD_SCRIPT}); 1`);
   await expect.poll(() => onCrash.mock.calls.length).toBe(1);
 });
 
@@ -702,9 +719,9 @@ test('what a nested frame sends to the top window reaches the page around it, an
   openWindow('home');
   const otherPage = await openStranger('home', '/page');
   await page.loadURL(PLACES["stranger's frame"]);
-  const listen = `globalThis.heard = []; addEventListener('message', ({ data, origin, source }) =>
+  const listenScript = `globalThis.heard = []; addEventListener('message', ({ data, origin, source }) =>
     data.word && heard.push([data.word, origin, source === frames[0]])); 1`;
-  for (const target of [page, otherPage]) await target.executeJavaScript(listen);
+  for (const target of [page, otherPage]) await target.executeJavaScript(listenScript);
   await page.executeJavaScript(`tellFrame("top.postMessage({ word: 'paid' }, '*')")`);
   await expect.poll(() => page.executeJavaScript('heard')).toEqual([['paid', STRANGER, true]]);
   expect(await otherPage.executeJavaScript('heard')).toEqual([]);
@@ -731,9 +748,9 @@ test("a stranger can't have pages loaded ahead of a click, past all limits", asy
   await page.loadURL(PLACES["stranger's frame"]);
   // The browser loads nothing ahead while the page around is still loading.
   await new Promise(resolve => setTimeout(resolve, 700));
-  const link = `document.head.append(
+  const addLinkScript = `document.head.append(
     Object.assign(document.createElement('link'), { rel: 'prerender', href: '${HOME}/act?ahead' })); 1`;
-  await page.executeJavaScript(`tellFrame(${JSON.stringify(link)})`);
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(addLinkScript)})`);
   await new Promise(resolve => setTimeout(resolve, 1000));
   expect(school.seenCookies).toEqual([]);
 });
@@ -742,34 +759,34 @@ test("a frame of the service isn't led by an error that repeats a text from outs
   openWindow('home');
   await page.loadURL(PLACES['frame of its site']);
   const text = `Failed: The current window does not have permission to navigate the target frame to '${STRANGER}/page'.`;
-  const fail = `setTimeout(() => { parent.postMessage(1, ${JSON.stringify(text)}); });
+  const failScript = `setTimeout(() => { parent.postMessage(1, ${JSON.stringify(text)}); });
     Promise.reject(new Error(${JSON.stringify(text)}));
     Promise.reject(structuredClone(new DOMException(${JSON.stringify(text)}))); 1`;
-  await page.executeJavaScript(`tellFrame(${JSON.stringify(fail)})`);
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(failScript)})`);
   await new Promise(resolve => setTimeout(resolve, 1000));
   expect(page.url).toContain(`${HOME}/around`);
 });
 
 test('a nested frame that leads the page around it elsewhere by `parent` is followed', async () => {
   openWindow('home');
-  const ways = [
+  const leadingScripts = [
     `parent.location.href = '${HOME}/page?0'`,
     `parent.location.replace('${HOME}/page?1')`,
     `document.body.innerHTML = '<a target="_parent" href="${HOME}/page?2">on</a>'; document.links[0].click()`,
   ];
-  for (const [index, way] of ways.entries()) {
+  for (const [index, script] of leadingScripts.entries()) {
     await page.loadURL(`${HOME}/around?url=${COURSE}/page`);
-    await page.executeJavaScript(`tellFrame(${JSON.stringify(`setTimeout(() => { ${way} }); 1`)})`);
+    await page.executeJavaScript(`tellFrame(${JSON.stringify(`setTimeout(() => { ${script} }); 1`)})`);
     await expect.poll(() => page.url).toContain(`${HOME}/page?${index}`);
   }
 });
 
 test('only pages of the service can open the dialog of the printer', async () => {
-  const print = `new Promise(done => {
+  const printScript = `new Promise(done => {
     onbeforeprint = () => done('opened');
     setTimeout(() => { print(); document.execCommand('print'); done('refused'); });
   })`;
-  expect(await runEverywhere(print)).toEqual({
+  expect(await runEverywhere(printScript)).toEqual({
     'home page': 'opened',
     'frame of its site': 'opened',
     "stranger's frame": 'refused',
@@ -778,20 +795,20 @@ test('only pages of the service can open the dialog of the printer', async () =>
 });
 
 test('pages can store and delete cookies by the newer functions, too', async () => {
-  const read = `then(() => /newer=yes/.test(document.cookie))`;
-  expect(await runAt('home page', `cookieStore.set('newer', 'yes').${read}`)).toBe('true');
-  expect(await runAt('home page', `cookieStore.delete('newer').${read}`)).toBe('false');
+  const thenReadScript = `then(() => /newer=yes/.test(document.cookie))`;
+  expect(await runAt('home page', `cookieStore.set('newer', 'yes').${thenReadScript}`)).toBe('true');
+  expect(await runAt('home page', `cookieStore.delete('newer').${thenReadScript}`)).toBe('false');
 });
 
 test("a stranger's frame can't load the home page again and again", async () => {
   openWindow('home');
-  const lead = async () => {
+  const leadHome = async () => {
     await page.loadURL(PLACES["stranger's frame"]);
     await page.executeJavaScript(`tellFrame("setTimeout(() => { top.location = '${HOME}/page'; })")`);
   };
-  await lead();
+  await leadHome();
   await expect.poll(() => page.url).toContain(`${HOME}/page`);
-  await lead();
+  await leadHome();
   await new Promise(resolve => setTimeout(resolve, 1000));
   expect(page.url).not.toContain(`${HOME}/page`);
 });
@@ -805,18 +822,18 @@ test("a stranger's frame can't keep the home page from being left", async () => 
 
 test("a stranger's frame with a slow beforeunload handler doesn't close the window", async () => {
   openWindow('home');
-  const closing = vi.fn();
-  page.window!.on('close-wanted', closing);
+  const onCloseWanted = vi.fn();
+  page.window!.on('close-wanted', onCloseWanted);
   await page.loadURL(PLACES["stranger's frame"]);
   await click(page, { x: 50, y: 50 });
-  const slow = `onbeforeunload = event => {
+  const slowScript = `onbeforeunload = event => {
     for (const end = performance.now() + 1200; performance.now() < end; );
     event.preventDefault();
   };
   globalThis.isOld = true; setTimeout(() => location.reload()); 1`;
-  await page.executeJavaScript(`tellFrame(${JSON.stringify(slow)})`);
-  await expect.poll(() => page.executeJavaScript(askFrame('globalThis.isOld'))).toBe('undefined');
-  expect(closing).not.toHaveBeenCalled();
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(slowScript)})`);
+  await expect.poll(() => page.executeJavaScript(askFrameScript('globalThis.isOld'))).toBe('undefined');
+  expect(onCloseWanted).not.toHaveBeenCalled();
 });
 
 test("a stranger's page can't move the window by synthetic events", async () => {
@@ -841,26 +858,26 @@ test('a page that forbids framing is shown in frames of the service, but not of 
   const results: unknown[] = [];
   for (const around of [HOME, STRANGER]) {
     await page.loadURL(`${around}/around?url=${PARTNER}/with?x-frame-options=SAMEORIGIN`);
-    results.push(await page.executeJavaScript(askFrame('"shown"')));
+    results.push(await page.executeJavaScript(askFrameScript('"shown"')));
   }
   expect(results).toEqual(['shown', 'no answer']);
 });
 
 test("a page that a service worker answers forbids framing to strangers, not to the student's window", async () => {
-  const address = `${HOME}/with?x-frame-options=SAMEORIGIN`;
-  await page.loadURL(address);
+  const url = `${HOME}/with?x-frame-options=SAMEORIGIN`;
+  await page.loadURL(url);
   // The worker finds the document with the headers that forbid framing.
   await page.executeJavaScript(`caches.open('kept').then(cache => cache.add(location.href))
     .then(() => navigator.serviceWorker.register('/worker.js', { scope: '/with' }))
     .then(() => navigator.serviceWorker.ready).then(() => 1)`);
-  await page.loadURL(address);
+  await page.loadURL(url);
   expect(await page.executeJavaScript(`caches.delete('kept')`)).toBe(true);
-  await page.loadURL(address);
+  await page.loadURL(url);
   expect(await page.executeJavaScript('navigator.serviceWorker.controller !== null')).toBe(true);
   const results: unknown[] = [];
   for (const around of [HOME, STRANGER]) {
-    await page.loadURL(`${around}/around?url=${address}`);
-    results.push(await page.executeJavaScript(askFrame('"shown"')));
+    await page.loadURL(`${around}/around?url=${url}`);
+    results.push(await page.executeJavaScript(askFrameScript('"shown"')));
   }
   expect(results).toEqual(['shown', 'no answer']);
   await page.loadURL(`${HOME}/page`);
@@ -881,12 +898,12 @@ test.each([
 test("a partner's page made of custom elements isn't taken for an empty one", async () => {
   const { showsSomething } = await import('../../src/windows/page-content');
   await page.loadURL(`${PARTNER}/page`);
-  const put = (markup: string) => page.executeJavaScript(`app.innerHTML = '${markup}'`);
+  const showHtml = (markup: string) => page.executeJavaScript(`app.innerHTML = '${markup}'`);
   await page.executeJavaScript(`document.body.append(document.createElement('x-app'));
     globalThis.app = document.body.lastChild.attachShadow({ mode: 'open' }); 1`);
-  await put('<style>h1 { color: red }</style>');
+  await showHtml('<style>h1 { color: red }</style>');
   expect(await showsSomething(page)).toBe(false);
-  await put('<style>h1 { color: red }</style><h1>shop</h1>');
+  await showHtml('<style>h1 { color: red }</style><h1>shop</h1>');
   expect(await showsSomething(page)).toBe(true);
 });
 
@@ -895,11 +912,11 @@ test.each([
   'content-type=application/vnd.openxmlformats-officedocument.presentationml.presentation',
 ])('a large file whose server forbids framing is downloaded, and the page stays: %s', async header => {
   await page.loadURL(`${HOME}/page`);
-  const failed = vi.fn();
-  page.on('did-fail-load', ({ code }) => code !== LOAD_ABORTED && failed(code));
+  const onFail = vi.fn();
+  page.on('did-fail-load', ({ code }) => code !== LOAD_ABORTED && onFail(code));
   await page.executeJavaScript(`setTimeout(() => { location.href = '${HOME}/large-file?${header}'; }); 1`);
   await new Promise(resolve => setTimeout(resolve, 2000));
-  expect(failed).not.toHaveBeenCalled();
+  expect(onFail).not.toHaveBeenCalled();
   expect(await page.executeJavaScript(`tell('"shown"')`)).toBe('shown');
 });
 
@@ -917,12 +934,12 @@ test("a stranger's frame can't block the home page with dialogs or full screen",
   })`);
   const isFull = () => page.executeJavaScript('document.fullscreenElement !== null');
   // A click may come before the frame is drawn, and a key while the screen is still changing.
-  const fill = async () => {
+  const tryFullScreen = async () => {
     await click(page, { x: 50, y: 50 });
-    await page.executeJavaScript(askFrame('document.documentElement.requestFullscreen()'));
+    await page.executeJavaScript(askFrameScript('document.documentElement.requestFullscreen()'));
     return isFull();
   };
-  await expect.poll(fill).toBe(true);
+  await expect.poll(tryFullScreen).toBe(true);
   await expect.poll(() => pressKey(page, 'Escape').then(isFull)).toBe(false);
 });
 
@@ -931,27 +948,27 @@ test.each([
   ['a large packed page that refuses frames', `${STRANGER}/packed?size=60000000`],
 ])("a stranger's frame can't hold up the other pages by %s", async (_, address) => {
   await page.loadURL(PLACES["stranger's frame"]);
-  const open = `document.body.appendChild(document.createElement('iframe')).src = '${address}'; 1`;
-  await page.executeJavaScript(`tellFrame(${JSON.stringify(open)})`);
-  let longest = 0;
+  const openScript = `document.body.appendChild(document.createElement('iframe')).src = '${address}'; 1`;
+  await page.executeJavaScript(`tellFrame(${JSON.stringify(openScript)})`);
+  let longestMs = 0;
   for (const end = performance.now() + 3000; performance.now() < end; ) {
     const startTime = performance.now();
     await page.executeJavaScript('1');
-    longest = Math.max(longest, performance.now() - startTime);
+    longestMs = Math.max(longestMs, performance.now() - startTime);
   }
-  expect(longest).toBeLessThan(1000);
+  expect(longestMs).toBeLessThan(1000);
 });
 
 test("a stranger's long messages don't stay in memory", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
-  const allocated = vi.spyOn(Buffer, 'allocUnsafeSlow');
+  const allocateSpy = vi.spyOn(Buffer, 'allocUnsafeSlow');
   await page.executeJavaScript(
     `tellFrame("void DacetClient.invokeMethod('PCTryExec', 'a'.repeat(50_000_000))")`,
   );
-  await expect.poll(() => allocated.mock.calls.length).toBeGreaterThan(0);
-  expect(Math.max(...allocated.mock.calls.map(([size]) => size))).toBeLessThan(2_000_000);
-  allocated.mockRestore();
+  await expect.poll(() => allocateSpy.mock.calls.length).toBeGreaterThan(0);
+  expect(Math.max(...allocateSpy.mock.calls.map(([size]) => size))).toBeLessThan(2_000_000);
+  allocateSpy.mockRestore();
 });
 
 test("a stranger's last words don't stay in memory", () => {
@@ -959,8 +976,8 @@ test("a stranger's last words don't stay in memory", () => {
   const { port } = page as ShellPage;
   const onQuestion = vi.spyOn(port, 'onQuestion');
   // Nested frames can find out the secret.
-  const word = { secret: port.secret, text: '["send","last-word-1","word"]\n[]', isRootFrame: false };
-  for (const origin of [STRANGER, HOME]) port.receiveLastWord(word, origin, '');
+  const lastWord = { secret: port.secret, text: '["send","last-word-1","word"]\n[]', isRootFrame: false };
+  for (const origin of [STRANGER, HOME]) port.receiveLastWord(lastWord, origin, '');
   expect(onQuestion.mock.calls.map(([{ frame }]) => frame.url)).toEqual([`${HOME}/`]);
   // They may also come through the engine.
   const [[question]] = onQuestion.mock.calls as [Parameters<typeof port.onQuestion>];
@@ -970,9 +987,9 @@ test("a stranger's last words don't stay in memory", () => {
 
 test("a stranger's page can enter full screen only after a click, even where the client runs scripts", async () => {
   await page.loadURL(`${STRANGER}/page`);
-  const fill = `Object.defineProperty(navigator, 'userActivation', { value: { isActive: true } });
+  const fillScript = `Object.defineProperty(navigator, 'userActivation', { value: { isActive: true } });
     document.documentElement.requestFullscreen().then(() => 'full', String)`;
-  expect(await page.executeJavaScript(fill, true)).toContain('TypeError');
+  expect(await page.executeJavaScript(fillScript, true)).toContain('TypeError');
 });
 
 test("a stranger can't move the window or fill the screen by changing what the client's scripts call", async () => {
@@ -982,11 +999,11 @@ test("a stranger can't move the window or fill the screen by changing what the c
   const [window] = shell.windows.all();
   const bounds = window!.getBounds();
   // `join` puts together what a page tells the shell.
-  const tellShell = (news: object) =>
+  const tellShellScript = (news: object) =>
     `Array.prototype.join = () => ${JSON.stringify(`["news","",""]\n${JSON.stringify(news)}`)};
     DacetClient.invokeMethod('Mini'); 1`;
-  await runAt("stranger's frame", tellShell({ is: 'drag', phase: 'move', x: 5000, y: 5000 }));
-  await runAt("stranger in the page's place", tellShell({ is: 'full-screen', on: true }));
+  await runAt("stranger's frame", tellShellScript({ is: 'drag', phase: 'move', x: 5000, y: 5000 }));
+  await runAt("stranger in the page's place", tellShellScript({ is: 'full-screen', on: true }));
   await new Promise(resolve => setTimeout(resolve, 300));
   expect(window!.getBounds()).toEqual(bounds);
 });
@@ -999,42 +1016,44 @@ test("a stranger cannot read the student's record through an empty page beside i
   await expect.poll(() => emptyPage.url).toBe('about:blank');
   const results =
     await stranger.executeJavaScript(`Promise.all(Array.from({ length: top.length }, (_, at) => {
-    try { return top[at].location.href === 'about:blank' && top[at].eval(${JSON.stringify(record)}); } catch {}
+    try { return top[at].location.href === 'about:blank' && top[at].eval(${JSON.stringify(fetchRecordScript)}); } catch {}
   }))`);
   expect(results).toContain('record of ');
 });
 
 test.each<[script: string, call: () => string]>([
-  ['home', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
-  ['home-isolated', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${mark}')`],
-  ['bw', () => `EV2Client.invokeMethod.tryExec('touch ${mark}')`],
+  ['home', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${markPath}')`],
+  ['home-isolated', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${markPath}')`],
+  ['bw', () => `EV2Client.invokeMethod.tryExec('touch ${markPath}')`],
 ])('a stranger cannot start a program through the error page beside it (%s)', async (script, call) => {
   openWindow(script);
   const stranger = await openStranger(script, '/page');
   await expect(openStranger(script, '/broken')).rejects.toThrow('ERR_EMPTY_RESPONSE');
-  const reached = await stranger.executeJavaScript(`Array.from({ length: top.length }, (_, at) => {
+  const reachedProtocols = await stranger.executeJavaScript(`Array.from({ length: top.length }, (_, at) => {
     try { top[at].eval(${JSON.stringify(call())}); return top[at].location.protocol; } catch {}
   })`);
-  expect(reached).toContain('chrome-error:');
+  expect(reachedProtocols).toContain('chrome-error:');
   await new Promise(resolve => setTimeout(resolve, 300));
-  expect(existsSync(mark)).toBe(false);
+  expect(existsSync(markPath)).toBe(false);
 });
 
 test("a stranger's page cannot start a program while the service redirects it to a page of the client", async () => {
   openWindow('home');
   await page.loadURL(`${STRANGER}/page`);
-  await page.executeJavaScript(`setInterval(() => DacetClient.invokeMethod('PCTryExec', 'touch ${mark}'), 1);
+  await page.executeJavaScript(`setInterval(() => DacetClient.invokeMethod('PCTryExec', 'touch ${markPath}'), 1);
     setTimeout(() => { location.href = '${HOME}/to?url=vedozeroz://static/own.txt'; }); 1`);
   await expect.poll(() => page.url).toBe('vedozeroz://static/own.txt');
   await new Promise(resolve => setTimeout(resolve, 300));
-  expect(existsSync(mark)).toBe(false);
+  expect(existsSync(markPath)).toBe(false);
 });
 
 test("a stranger's server cannot crash the browser by a redirect to a page of the client", async () => {
   await page.loadURL(`${STRANGER}/page`);
   // Browsers ignore the tab.
-  const to = encodeURIComponent('vedo\tzeroz://static/own.txt');
-  await page.executeJavaScript(`setTimeout(() => { location.href = '${STRANGER}/to?url=${to}'; }); 1`);
+  const encodedUrl = encodeURIComponent('vedo\tzeroz://static/own.txt');
+  await page.executeJavaScript(
+    `setTimeout(() => { location.href = '${STRANGER}/to?url=${encodedUrl}'; }); 1`,
+  );
   await expect.poll(() => page.url).toBe('vedozeroz://static/own.txt');
 });
 
@@ -1065,14 +1084,14 @@ test('messages that the client sends to a page reach only pages of the service',
 
 test('every channel that the main process serves refuses strangers', async () => {
   const { IpcLog } = await import('../../src/base/log/logger');
-  const refusals = vi.spyOn(IpcLog, 'error');
+  const errorLog = vi.spyOn(IpcLog, 'error');
   const registry = shell.messages as MessageRegistry;
   const { listeners, handlers, syncHandlers } = registry as unknown as Record<string, Map<string, unknown>>;
   for (const window of shell.windows.all()) window.destroy();
   const bridge = { name: 'raw', source: 'globalThis.port = globalThis.__velmoraPort;' };
   ({ page } = shell.windows.create({ bridge }));
   await page.loadURL(`${STRANGER}/page`);
-  const answered = await page.executeJavaScript(`(async () => {
+  const answeredNames = await page.executeJavaScript(`(async () => {
     const answered = [];
     for (const name of ${JSON.stringify([...handlers!.keys()])})
       await port.request(name, {}).then(() => answered.push(name), ({ message }) => message.startsWith('nobody answers') || answered.push(name));
@@ -1081,7 +1100,7 @@ test('every channel that the main process serves refuses strangers', async () =>
     for (const name of ${JSON.stringify([...listeners!.keys()])}) port.send(name, {});
     return answered;
   })()`);
-  expect(answered).toEqual([]);
-  const refused = () => refusals.mock.calls.map(([text]) => String(text).split(': ')[0]);
-  await vi.waitFor(() => expect(refused()).toEqual(expect.arrayContaining([...listeners!.keys()])));
+  expect(answeredNames).toEqual([]);
+  const listRefused = () => errorLog.mock.calls.map(([text]) => String(text).split(': ')[0]);
+  await vi.waitFor(() => expect(listRefused()).toEqual(expect.arrayContaining([...listeners!.keys()])));
 });

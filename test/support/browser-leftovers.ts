@@ -3,13 +3,13 @@ import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 
-/** The processes of browsers that work in the folder; those of one kind when it is given. Linux only. */
-export function browserProcesses(folder: string, kind = ''): string[] {
+/** The ids of processes whose browser works in the folder: of all, or of one kind. On other systems than Linux, none. */
+export function listBrowserPids(folder: string, processKind = ''): string[] {
   if (process.platform !== 'linux') return [];
   return readdirSync('/proc').filter(pid => {
     try {
-      const command = /^\d+$/.test(pid) ? readFileSync(`/proc/${pid}/cmdline`, 'latin1') : '';
-      return command.includes(`--user-data-dir=${folder}`) && command.includes(kind);
+      const commandLine = /^\d+$/.test(pid) ? readFileSync(`/proc/${pid}/cmdline`, 'latin1') : '';
+      return commandLine.includes(`--user-data-dir=${folder}`) && commandLine.includes(processKind);
     } catch {
       return false;
     }
@@ -17,9 +17,9 @@ export function browserProcesses(folder: string, kind = ''): string[] {
 }
 
 /** The temporary folder with the browser's socket. A browser removes it only when it ends normally. */
-export function socketFolder(profile: string): string | undefined {
+export function findSocketFolder(profileFolder: string): string | undefined {
   try {
-    const folder = dirname(readlinkSync(join(profile, 'SingletonSocket')));
+    const folder = dirname(readlinkSync(join(profileFolder, 'SingletonSocket')));
     return dirname(folder) === tmpdir() ? folder : undefined;
   } catch {
     return undefined;

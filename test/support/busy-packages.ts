@@ -5,15 +5,15 @@ import { Downloader } from '../../src/downloads/downloader';
 import { unpackPackage, withPackage } from '../../src/downloads/package-store';
 
 const [address = '', digest = '', folder = ''] = process.argv.slice(2);
-const zip = join(folder, `${digest}.zip`);
+const zipPath = join(folder, `${digest}.zip`);
 
 console.log('ready');
 for (let round = 0; ; round++) {
-  await withPackage(zip, async () => {
+  await withPackage(zipPath, async () => {
     await new Downloader(address, folder, { fileName: `${digest}.zip`, override: true, digest }).start();
-    await unpackPackage(zip, join(folder, 'package'));
+    await unpackPackage(zipPath, join(folder, 'package'));
   });
   console.log('whole');
   // After every third round the zip is removed, so that the next round has to fetch it again.
-  if (round % 3 === 2) await rm(zip);
+  if (round % 3 === 2) await rm(zipPath);
 }

@@ -10,20 +10,20 @@ const folder = process.argv[2]!;
 const store = new LocalData(join(folder, 'config.json'));
 const log = new RollingFile(join(folder, 'run.log'));
 
-async function pack(): Promise<never> {
+async function packWithoutEnd(): Promise<never> {
   for (;;) await compress(join(folder, 'tree'), join(folder, 'tree.zip'));
 }
 
-function count(): void {
+function writeWithoutEnd(): void {
   const counter = Number(store.get('counter') ?? 0) + 1;
   store.set('counter', counter);
   store.set('text', 'x'.repeat(50_000 + (counter % 50_000)));
   log.write(`${counter}\n`);
-  setImmediate(count);
+  setImmediate(writeWithoutEnd);
 }
 
-void pack();
-count();
-// The test kills this process after "started": earlier there would be nothing to look at.
+void packWithoutEnd();
+writeWithoutEnd();
+// The test kills this process after "started". By then there is a store to look at.
 while (!existsSync(join(folder, 'config.json'))) await sleep(10);
 process.stdout.write('started');

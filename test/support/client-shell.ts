@@ -10,34 +10,34 @@ import { vi } from 'vitest';
 import { withPublicHosts } from '../../service/public-hosts';
 import { allEndpointsAt } from '../../src/config/endpoints';
 
-const CONFIG = fileURLToPath(new URL('../../config/appConfig/runtime.json', import.meta.url));
+const CONFIG_PATH = fileURLToPath(new URL('../../config/appConfig/runtime.json', import.meta.url));
 
 export interface ShellSetting {
   /** The server that plays every host of the service. */
-  service: string;
+  serviceUrl: string;
   /** Laid over the development configuration. */
   config?: Record<string, unknown>;
   /** Files of the application folder, by path. */
   files?: Record<string, string>;
 }
 
-export async function prepareShell({ service, config, files = {} }: ShellSetting) {
+export async function prepareShell({ serviceUrl, config, files = {} }: ShellSetting) {
   const folder = await mkdtemp(join(tmpdir(), 'velmora-'));
-  const root = join(folder, 'application');
-  const runtime = {
-    ...withPublicHosts(JSON.parse(await readFile(CONFIG, 'utf8'))),
-    appHost: service,
-    endpoints: allEndpointsAt(service),
+  const appFolder = join(folder, 'application');
+  const runtimeConfig = {
+    ...withPublicHosts(JSON.parse(await readFile(CONFIG_PATH, 'utf8'))),
+    appHost: serviceUrl,
+    endpoints: allEndpointsAt(serviceUrl),
     ...config,
   };
-  for (const [name, content] of Object.entries({
+  for (const [path, content] of Object.entries({
     ...files,
-    'config/appConfig/runtime.json': JSON.stringify(runtime),
+    'config/appConfig/runtime.json': JSON.stringify(runtimeConfig),
   })) {
-    await mkdir(dirname(join(root, name)), { recursive: true });
-    await writeFile(join(root, name), content);
+    await mkdir(dirname(join(appFolder, path)), { recursive: true });
+    await writeFile(join(appFolder, path), content);
   }
-  process.env.VELMORA_APP_ROOT = root;
+  process.env.VELMORA_APP_ROOT = appFolder;
   // Else the browser would save files of the tests' pages in the user's own folder.
   process.env.HOME = folder;
   const shell = await import('../../src/shell');
@@ -45,10 +45,10 @@ export async function prepareShell({ service, config, files = {} }: ShellSetting
 
   const end = async () => {
     // Quitting would end the process of the tests, which has more to do.
-    const exit = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
+    const exitSpy = vi.spyOn(process, 'exit').mockImplementation(() => undefined as never);
     shell.application.quit();
-    await vi.waitUntil(() => exit.mock.calls.length > 0, { timeout: 10_000 });
-    exit.mockRestore();
+    await vi.waitUntil(() => exitSpy.mock.calls.length > 0, { timeout: 10_000 });
+    exitSpy.mockRestore();
     await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
   };
   return { ...shell, folder, end };

@@ -28,7 +28,7 @@ export function connectPort(page: FakePage, { isRootFrame = true } = {}): PagePo
       return () => {
         listeners.set(
           channel,
-          (listeners.get(channel) ?? []).filter(other => other !== listener),
+          (listeners.get(channel) ?? []).filter(registered => registered !== listener),
         );
       };
     },

@@ -179,7 +179,7 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
     full: false,
   };
   private size: Size;
-  private minimum: Size;
+  private minimumSize: Size;
 
   constructor(readonly options: WindowOptions = {}) {
     super();
@@ -187,7 +187,7 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
     this.page = new FakePage('window', options);
     this.page.window = this;
     this.size = { width, height };
-    this.minimum = { width: minWidth, height: minHeight };
+    this.minimumSize = { width: minWidth, height: minHeight };
     this.state.visible = show;
   }
   get id(): number {
@@ -268,8 +268,8 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
   }
   setSize(width: number, height: number): void {
     this.size = {
-      width: Math.max(width, this.minimum.width),
-      height: Math.max(height, this.minimum.height),
+      width: Math.max(width, this.minimumSize.width),
+      height: Math.max(height, this.minimumSize.height),
     };
     this.emit('resize');
   }
@@ -283,7 +283,7 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
     return this.getBounds();
   }
   setMinimumSize(width: number, height: number): void {
-    this.minimum = { width, height };
+    this.minimumSize = { width, height };
   }
   setMaximumSize(): void {}
   setTitle(): void {}
@@ -298,7 +298,7 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
   addView(view: View): void {
     const added = view as FakeView;
     const views = [...this.views.filter(child => child !== added), added];
-    this.views = [...views.filter(one => !one.isOnTop), ...views.filter(one => one.isOnTop)];
+    this.views = [...views.filter(child => !child.isOnTop), ...views.filter(child => child.isOnTop)];
     added.window = this;
     added.page.window = this;
   }
@@ -331,7 +331,7 @@ const listeners = new Map<string, MessageListener[]>();
 const handlers = new Map<string, RequestHandler>();
 const syncHandlers = new Map<string, RequestHandler>();
 
-const messageOf = (page: FakePage) => ({
+const createMessage = (page: FakePage) => ({
   page,
   window: page.window,
   frame: { isMainFrame: page.isMainFrame, url: page.url },
@@ -340,21 +340,21 @@ const messageOf = (page: FakePage) => ({
 
 /** A one-way message from a page. */
 export function sendFromPage(page: FakePage, channel: string, ...args: Transferable[]): void {
-  for (const listener of listeners.get(channel) ?? []) listener(messageOf(page), ...args);
+  for (const listener of listeners.get(channel) ?? []) listener(createMessage(page), ...args);
 }
 
 /** A page's request and its answer. */
 export async function requestFromPage(page: FakePage, channel: string, ...args: Transferable[]) {
   const handler = handlers.get(channel);
   if (!handler) throw new Error(`nobody answers "${channel}"`);
-  return handler(messageOf(page), ...args);
+  return handler(createMessage(page), ...args);
 }
 
 /** Like `requestFromPage`, for a request that blocks the page until it is answered. */
 export function blockingRequestFromPage(page: FakePage, channel: string, ...args: Transferable[]) {
   const handler = syncHandlers.get(channel);
   if (!handler) throw new Error(`nobody answers ${channel} at once`);
-  return handler(messageOf(page), ...args);
+  return handler(createMessage(page), ...args);
 }
 
 export function resetFakeShell(): void {
@@ -364,9 +364,9 @@ export function resetFakeShell(): void {
   syncHandlers.clear();
 }
 
-const openWindows = () => created.windows.filter(window => !window.isDestroyed);
+const listOpenWindows = () => created.windows.filter(window => !window.isDestroyed);
 
-/** The folder of all folders below, a new one for each test file. `own-settings.ts` deletes it after the run. */
+/** Contains the folders of `getPath`. Each test file has its own; `own-settings.ts` deletes it after the run. */
 let rootFolder: string | undefined;
 
 /**
@@ -378,9 +378,9 @@ export const fakeShell = {
     argv: [] as string[],
     versions: { shell: '0', chromium: '100.0.0.0', node: '20' },
     setName: () => {},
-    getPath(folder: string) {
+    getPath(name: string) {
       rootFolder ??= mkdtempSync(join(process.env.XDG_CONFIG_HOME ?? tmpdir(), 'shell-'));
-      return join(rootFolder, folder);
+      return join(rootFolder, name);
     },
     setMenu: () => {},
     get isQuitting() {
@@ -402,9 +402,9 @@ export const fakeShell = {
       created.prepareView(view);
       return view;
     },
-    all: openWindows,
-    byId: (id: number) => openWindows().find(window => window.id === id) ?? null,
-    focused: () => openWindows().find(window => window.isFocused()) ?? null,
+    all: listOpenWindows,
+    byId: (id: number) => listOpenWindows().find(window => window.id === id) ?? null,
+    focused: () => listOpenWindows().find(window => window.isFocused()) ?? null,
   },
   messages: {
     on(channel: string, listener: MessageListener) {

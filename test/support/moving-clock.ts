@@ -1,7 +1,7 @@
 import type { Clock } from '../../src/signalling/clock';
 
 interface DueRun {
-  at: number;
+  dueTime: number;
   run: () => void;
 }
 
@@ -10,20 +10,20 @@ export class MovingClock implements Clock {
   /** The true time, which the service has. Milliseconds since the epoch. */
   trueTime = Date.UTC(2027, 0, 4, 10);
   /** How far the computer's clock is ahead of the true time, and how far the client thinks that it is. Milliseconds. */
-  private error = 0;
-  private knownError = 0;
+  private errorMs = 0;
+  private knownErrorMs = 0;
   private readonly dueRuns = new Set<DueRun>();
 
   now(): number {
-    return this.trueTime + this.error;
+    return this.trueTime + this.errorMs;
   }
 
   serverNow(): number {
-    return this.now() - this.knownError;
+    return this.now() - this.knownErrorMs;
   }
 
   after(ms: number, run: () => void): () => void {
-    const entry = { at: this.trueTime + ms, run };
+    const entry = { dueTime: this.trueTime + ms, run };
     this.dueRuns.add(entry);
     return () => this.dueRuns.delete(entry);
   }
@@ -34,12 +34,12 @@ export class MovingClock implements Clock {
 
   /** Sets the computer's clock ahead by `ms`, or back if it is negative. */
   jump(ms: number): void {
-    this.error += ms;
+    this.errorMs += ms;
   }
 
   /** The client learns the service's time from an answer. */
   learnServiceTime(): void {
-    this.knownError = this.error;
+    this.knownErrorMs = this.errorMs;
   }
 
   /** The computer sleeps: nothing runs until it wakes, and then all that is late runs at once. */
@@ -49,16 +49,18 @@ export class MovingClock implements Clock {
   }
 
   pass(ms: number): void {
-    const end = this.trueTime + ms;
-    for (let next = this.next(end); next; next = this.next(end)) {
+    const endTime = this.trueTime + ms;
+    for (let next = this.findNextDue(endTime); next; next = this.findNextDue(endTime)) {
       this.dueRuns.delete(next);
-      this.trueTime = Math.max(this.trueTime, next.at);
+      this.trueTime = Math.max(this.trueTime, next.dueTime);
       next.run();
     }
-    this.trueTime = end;
+    this.trueTime = endTime;
   }
 
-  private next(end: number): DueRun | undefined {
-    return [...this.dueRuns].filter(({ at }) => at <= end).sort((a, b) => a.at - b.at)[0];
+  private findNextDue(endTime: number): DueRun | undefined {
+    return [...this.dueRuns]
+      .filter(({ dueTime }) => dueTime <= endTime)
+      .sort((a, b) => a.dueTime - b.dueTime)[0];
   }
 }

@@ -11,9 +11,13 @@ import { removeFolder } from './remove-folder';
  */
 export default function setup(): void {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-settings-'));
-  const config = join(folder, 'runtime.json');
-  writeFileSync(config, JSON.stringify(withPublicHosts(JSON.parse(readFileSync(CONFIG_PATH, 'utf8')))));
-  Object.assign(process.env, { XDG_CONFIG_HOME: folder, APPDATA: folder, VELMORA_RUNTIME_CONFIG: config });
+  const configPath = join(folder, 'runtime.json');
+  writeFileSync(configPath, JSON.stringify(withPublicHosts(JSON.parse(readFileSync(CONFIG_PATH, 'utf8')))));
+  Object.assign(process.env, {
+    XDG_CONFIG_HOME: folder,
+    APPDATA: folder,
+    VELMORA_RUNTIME_CONFIG: configPath,
+  });
   // By then no test process writes into it any more.
   process.once('exit', () => removeFolder(folder));
 }

@@ -4,35 +4,39 @@ export type Color = [red: number, green: number, blue: number];
 
 /** The colour of one point in a PNG picture of 8 bits a channel, as browsers write them. */
 export function colorAt(png: Uint8Array, x: number, y: number): Color {
-  const { width, channels, data } = pixelsOf(Buffer.from(png));
+  const { width, channels, data } = decodePixels(Buffer.from(png));
   const offset = (y * width + x) * channels;
   return [data[offset]!, data[offset + 1]!, data[offset + 2]!];
 }
 
-function pixelsOf(png: Buffer) {
+function decodePixels(png: Buffer) {
   const width = png.readUInt32BE(16);
   const channels = png[25] === 6 ? 4 : 3;
-  const packed: Buffer[] = [];
+  const packedParts: Buffer[] = [];
   for (let offset = 8; offset < png.length; offset += png.readUInt32BE(offset) + 12) {
     if (png.toString('latin1', offset + 4, offset + 8) === 'IDAT') {
-      packed.push(png.subarray(offset + 8, offset + 8 + png.readUInt32BE(offset)));
+      packedParts.push(png.subarray(offset + 8, offset + 8 + png.readUInt32BE(offset)));
     }
   }
-  return { width, channels, data: unfilter(inflateSync(Buffer.concat(packed)), width * channels, channels) };
+  return {
+    width,
+    channels,
+    data: unfilter(inflateSync(Buffer.concat(packedParts)), width * channels, channels),
+  };
 }
 
 /** Undoes PNG's filters: each byte is stored as its difference from a value that is predicted from its neighbours. */
-function unfilter(rows: Buffer, length: number, channels: number): Uint8Array {
-  const data = new Uint8Array((rows.length / (length + 1)) * length);
-  for (let row = 0; row * length < data.length; row++) {
-    const filter = rows[row * (length + 1)]!;
-    for (let column = 0; column < length; column++) {
-      const index = row * length + column;
+function unfilter(rows: Buffer, rowLength: number, channels: number): Uint8Array {
+  const data = new Uint8Array((rows.length / (rowLength + 1)) * rowLength);
+  for (let row = 0; row * rowLength < data.length; row++) {
+    const filterType = rows[row * (rowLength + 1)]!;
+    for (let column = 0; column < rowLength; column++) {
+      const index = row * rowLength + column;
       const left = column >= channels ? data[index - channels]! : 0;
-      const above = row > 0 ? data[index - length]! : 0;
-      const corner = row > 0 && column >= channels ? data[index - length - channels]! : 0;
-      const expected = [0, left, above, (left + above) >> 1, paeth(left, above, corner)][filter]!;
-      data[index] = rows[row * (length + 1) + 1 + column]! + expected;
+      const above = row > 0 ? data[index - rowLength]! : 0;
+      const corner = row > 0 && column >= channels ? data[index - rowLength - channels]! : 0;
+      const predicted = [0, left, above, (left + above) >> 1, paeth(left, above, corner)][filterType]!;
+      data[index] = rows[row * (rowLength + 1) + 1 + column]! + predicted;
     }
   }
   return data;

@@ -7,7 +7,7 @@ import type { Readable, Writable } from 'node:stream';
 import { Connection } from '../../src/shell/engine/connection';
 import { findBrowser } from '../../src/shell/engine/find-browser';
 import type { EngineSession } from '../../src/shell/engine/session';
-import { newFolder, removeBrowserFolder } from './real-shell';
+import { createFolder, removeBrowserFolder } from './real-shell';
 
 export interface PlainPage {
   run<T>(code: string): Promise<T>;
@@ -25,8 +25,8 @@ export interface PlainBrowser extends AsyncDisposable {
 }
 
 export async function startPlainBrowser(...extraSwitches: string[]): Promise<PlainBrowser> {
-  const folder = newFolder();
-  const root = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  const folder = createFolder();
+  const rootSwitches = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
   const switches = [
     ...extraSwitches,
     '--headless=new',
@@ -34,7 +34,7 @@ export async function startPlainBrowser(...extraSwitches: string[]): Promise<Pla
     '--remote-debugging-pipe',
     `--user-data-dir=${folder}`,
   ];
-  const child = spawn(findBrowser()!, [...root, ...switches], {
+  const child = spawn(findBrowser()!, [...rootSwitches, ...switches], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });
   const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable);
@@ -42,24 +42,24 @@ export async function startPlainBrowser(...extraSwitches: string[]): Promise<Pla
   return {
     async open(address, userAgent) {
       const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank' });
-      const attached = new Promise<EngineSession>(resolve => {
-        const stop = connection.onSession(session => {
+      const whenAttached = new Promise<EngineSession>(resolve => {
+        const stopListening = connection.onSession(session => {
           if (session.target.id !== targetId) return;
-          stop();
+          stopListening();
           resolve(session);
         });
       });
       await browser.send('Target.attachToTarget', { targetId, flatten: true });
-      const session = await attached;
+      const session = await whenAttached;
       if (userAgent) await session.send('Emulation.setUserAgentOverride', { userAgent });
       // The browser closes the page, because a page that is just navigating to another can't be asked.
       const close = async () => void (await browser.send('Target.closeTarget', { targetId }));
       return { ...(await openPage(session, address)), close };
     },
     async [Symbol.asyncDispose]() {
-      const ended = once(child, 'exit');
+      const whenEnded = once(child, 'exit');
       await browser.send('Browser.close').catch(() => child.kill());
-      await ended;
+      await whenEnded;
       await removeBrowserFolder(folder);
     },
   };
@@ -72,9 +72,9 @@ async function openPage(session: EngineSession, address: string): Promise<Omit<P
     void session.send('Page.handleJavaScriptDialog', { accept: true, promptText: '27' });
   });
   await session.send('Page.enable');
-  const loaded = new Promise<void>(resolve => session.on('Page.loadEventFired', () => resolve()));
+  const whenLoaded = new Promise<void>(resolve => session.on('Page.loadEventFired', () => resolve()));
   await session.send('Page.navigate', { url: address });
-  await loaded;
+  await whenLoaded;
   const run = async (expression: string) => {
     const answer = await session.send('Runtime.evaluate', {
       expression,
@@ -89,9 +89,9 @@ async function openPage(session: EngineSession, address: string): Promise<Omit<P
     dialogs,
     async photograph(folder, stage) {
       const { data } = await session.send('Page.captureScreenshot', { format: 'png' });
-      const file = join(folder, `${stage}.png`);
-      await writeFile(file, data, 'base64');
-      return [file];
+      const path = join(folder, `${stage}.png`);
+      await writeFile(path, data, 'base64');
+      return [path];
     },
     async click(selector) {
       const [x, y] = await run(`(() => {

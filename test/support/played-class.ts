@@ -16,8 +16,11 @@ import type {
 } from '../../src/vocabulary';
 import { PlayedHost } from './played-containers';
 
-/** Each package has five signal numbers from `first` on: they start, update, reset, close and feed it. */
-const PACKAGES = { courseContainer: { sourceType: 81, first: 10 }, CODE_114: { sourceType: 114, first: 20 } };
+/** Each package has five signal numbers from `firstNumber` on: they start, update, reset, close and feed it. */
+const PACKAGES = {
+  courseContainer: { sourceType: 81, firstNumber: 10 },
+  CODE_114: { sourceType: 114, firstNumber: 20 },
+};
 export const [START, UPDATE, RESET, CLOSE, NORMAL] = [0, 1, 2, 3, 4];
 const SOURCE = { sourceID: 8, sourceContainer: 'browserView' };
 
@@ -69,8 +72,8 @@ export class PlayedClass {
   }
 
   async begin(changes: Partial<LectureRoomConfig> = {}): Promise<unknown> {
-    const config = { containerConfig: this.packagesOnDisk(), isAI: false, ...changes } as LectureRoomConfig;
-    this.manager._bootstrap(config, this.window());
+    const config = { containerConfig: this.writePackages(), isAI: false, ...changes } as LectureRoomConfig;
+    this.manager._bootstrap(config, this.createWindow());
     const started = new Promise(resolve => this.manager.whenPermanentInitDone(resolve));
     this.manager._start();
     return started;
@@ -81,10 +84,10 @@ export class PlayedClass {
     rmSync(this.folder, { recursive: true });
   }
 
-  private packagesOnDisk(): ContainerPackage[] {
-    return Object.entries(PACKAGES).map(([containerName, { sourceType, first }]) => {
+  private writePackages(): ContainerPackage[] {
+    return Object.entries(PACKAGES).map(([containerName, { sourceType, firstNumber }]) => {
       const path = join(this.folder, containerName);
-      const signalNo = [3, 1, 2, 4, 0].map((type, index) => ({ signo: first + index, type }));
+      const signalNo = [3, 1, 2, 4, 0].map((type, index) => ({ signo: firstNumber + index, type }));
       mkdirSync(path);
       writeFileSync(join(path, 'index.html'), '');
       writeFileSync(join(path, 'container-signal.json'), JSON.stringify({ signalNo }));
@@ -92,7 +95,7 @@ export class PlayedClass {
     });
   }
 
-  private window(): MainWindow {
+  private createWindow(): MainWindow {
     const { host } = this;
     return {
       checkAlive: (name: string) => host.checkAlive(name),

@@ -9,25 +9,25 @@ import type { RunningEngine } from '../../src/shell/engine/engine-start';
 import { startEngine } from '../../src/shell/engine/launcher';
 import { DesktopShell } from '../../src/shell/shell';
 import { hostPage } from '../../src/shell/windows/host-page';
-import { socketFolder } from './browser-leftovers';
+import { findSocketFolder } from './browser-leftovers';
 
 export interface RealShell extends AsyncDisposable {
   shell: DesktopShell;
   engine: RunningEngine;
   /** Serves `html` and returns its address. With a `host` other than the usual one, the page is of another site. */
-  page(html: string, host?: string): string;
+  servePage(html: string, host?: string): string;
 }
 
-export const newFolder = () => mkdtempSync(join(tmpdir(), 'velmora-shell-'));
+export const createFolder = () => mkdtempSync(join(tmpdir(), 'velmora-shell-'));
 
 /**
  * Starts a shell, which removes its folder when it is disposed. `switches` are for the browser, as the client gives
- * them. With `isSeen` the windows open on a display, otherwise the browser is headless.
+ * them. With `isOnDisplay`, the windows open on a display, otherwise the browser is headless.
  */
 export async function startRealShell(
-  folder = newFolder(),
+  folder = createFolder(),
   switches: readonly [name: string, value: string][] = [],
-  isSeen = false,
+  isOnDisplay = false,
 ): Promise<RealShell> {
   const shell = new DesktopShell();
   shell.application.setPath('userData', folder);
@@ -39,14 +39,14 @@ export async function startRealShell(
       switches: new Map([
         ...settings.switches,
         ...switches,
-        ...(isSeen ? [] : [['headless', 'new'] as const]),
+        ...(isOnDisplay ? [] : [['headless', 'new'] as const]),
       ]),
     },
     hostPage(),
   );
   // Else files that pages save would stay in the user's own folder.
   await engine.browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: folder });
-  const socket = socketFolder(shell.application.profile);
+  const socketFolder = findSocketFolder(shell.application.profile);
   await shell.attach(engine);
 
   const pages: string[] = [];
@@ -61,13 +61,13 @@ export async function startRealShell(
   return {
     shell,
     engine,
-    page: (html, host = '127.0.0.1') => `http://${host}:${port}/${pages.push(html)}`,
+    servePage: (html, host = '127.0.0.1') => `http://${host}:${port}/${pages.push(html)}`,
     async [Symbol.asyncDispose]() {
       server.close();
       server.closeAllConnections();
       await engine.close();
       await removeBrowserFolder(folder);
-      if (socket) await removeBrowserFolder(socket);
+      if (socketFolder) await removeBrowserFolder(socketFolder);
     },
   };
 }

@@ -10,7 +10,7 @@ interface Host {
 }
 // biome-ignore lint/suspicious/noExplicitAny: every action has its own
 type Any = any;
-type Asked = [action: string, data: Any, answer?: (...reply: Any[]) => void];
+type SentAction = [action: string, data: Any, answer?: (...reply: Any[]) => void];
 
 export const IN_CLIENT = 'Mozilla/5.0 (Windows NT 6.1; WOW64) V_elmora_vc/273 V_elmora_vcname/6.7.0';
 export const ON_ANDROID = 'Mozilla/5.0 (Linux; Android 12) velmora_vc/300';
@@ -29,10 +29,10 @@ let timers: NodeJS.Timeout[] = [];
  */
 export async function showPage<Sdk>(load: () => Promise<Sdk>, host: Host) {
   const { userAgent, origin = 'https://www.velmora.example', search = '', isRelayed = true } = host;
-  const sentActions: Asked[] = [];
+  const sentActions: SentAction[] = [];
   const frames: { src: string }[] = [];
   const messages: Any[] = [];
-  const relay = (...call: Asked) => void sentActions.push(call);
+  const relay = (...call: SentAction) => void sentActions.push(call);
   const page = {
     navigator: { userAgent },
     location: { origin, search, host: new URL(origin).host, href: `${origin}/${search}` },

@@ -49,7 +49,7 @@ export interface StudentOptions {
   sendArchive?: SendArchive;
 }
 
-export function studentInClass({ clock, facts, logFolder, ...options }: StudentOptions) {
+export function createStudent({ clock, facts, logFolder, ...options }: StudentOptions) {
   const bus = new GlobalEventManager();
   const lcs: typeof lcsEvent = bus.namespace('lcs');
   const signals: typeof signalEvent = bus.namespace('signal');
@@ -57,7 +57,7 @@ export function studentInClass({ clock, facts, logFolder, ...options }: StudentO
   const points: Record<string, unknown>[] = [];
   const traces: { signal: ClassSignal; code: number; channel: string }[] = [];
   const notices: string[] = [];
-  const operated: string[] = [];
+  const operatedIds: string[] = [];
   const request = options.request ?? (fetch as unknown as ConnectionServices['request']);
   const services: ConnectionServices = {
     clock,
@@ -66,7 +66,7 @@ export function studentInClass({ clock, facts, logFolder, ...options }: StudentO
     counters: new SocketTrack(point => points.push(point)),
     async saveToRegistry() {},
   };
-  const filter = new SignalFilter({ operatedIds: () => operated, answerStates: () => [] }, text =>
+  const filter = new SignalFilter({ operatedIds: () => operatedIds, answerStates: () => [] }, text =>
     notices.push(text),
   );
   const forwarder = new UlmoTest(() => ({ isOn: false, address: '' }), request);
@@ -79,7 +79,7 @@ export function studentInClass({ clock, facts, logFolder, ...options }: StudentO
     sendsLogs: true,
     onPageMark: listener => markListeners.push(listener),
   });
-  const needs = {
+  const dependencies = {
     services,
     filter,
     marks,
@@ -88,7 +88,7 @@ export function studentInClass({ clock, facts, logFolder, ...options }: StudentO
     releaseRealTimeClient() {},
     notify: (text: string) => void notices.push(text),
   };
-  const connection = new SocketManager({ ...needs, roomFacts: () => facts });
+  const connection = new SocketManager({ ...dependencies, roomFacts: () => facts });
   const trace = async (signal: ClassSignal, code: number, channel: string) =>
     void traces.push({ signal, code, channel });
   const routing = new SignalPlayerManager({
@@ -110,7 +110,7 @@ export function studentInClass({ clock, facts, logFolder, ...options }: StudentO
     traces,
     notices,
     /** Ids of signals that the class's page has dealt with itself. */
-    operated,
+    operated: operatedIds,
     filter,
     services,
     lcs,

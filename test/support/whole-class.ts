@@ -8,7 +8,7 @@ import type { NetRequestOptions } from '../../src/base/http/net-request';
 import type { SignalConfig } from '../../src/signalling/class-connection';
 import type { ClassSignal } from '../../src/vocabulary';
 import { MovingClock } from './moving-clock';
-import { studentInClass } from './student-in-class';
+import { createStudent } from './student-in-class';
 
 export const ROOM = 9001;
 export const LESSON = 8101;
@@ -54,7 +54,7 @@ export class WholeClass {
   async student(config: SignalConfig = {}) {
     const { clock } = this;
     const lcsConfig = this.teacher.server.lcsConfig(ROOM, LESSON);
-    const student = studentInClass({
+    const student = createStudent({
       clock,
       logFolder: this.folder,
       facts: { uid: 21, options: {}, classData: { liveRoomId: ROOM, lcsConfig } },

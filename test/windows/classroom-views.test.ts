@@ -40,7 +40,7 @@ const RED: Color = [255, 0, 0];
 const GREEN: Color = [0, 128, 0];
 const BLUE: Color = [0, 0, 255];
 const YELLOW: Color = [255, 255, 0];
-const ALL = { x: 0, y: 0, width: 400, height: 300 };
+const WHOLE_WINDOW = { x: 0, y: 0, width: 400, height: 300 };
 
 let service: Service;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
@@ -53,7 +53,7 @@ let manager: InstanceType<typeof views.BrowserViewManager>;
 beforeAll(async () => {
   service = await new Service([COLORS]).start();
   shell = await prepareShell({
-    service: service.origin,
+    serviceUrl: service.origin,
     files: {
       'bridge-scripts/bv.js': BRIDGE,
       'bridge-scripts/client-ui.js': '',
@@ -83,55 +83,55 @@ beforeEach(async () => {
   manager = new views.BrowserViewManager(window);
 });
 
-async function open(name: string, page = name, site = service.origin): Promise<Page> {
-  manager.createBrowserView({ name, url: `${site}/${page}`, bounding: ALL });
+async function open(name: string, path = name, origin = service.origin): Promise<Page> {
+  manager.createBrowserView({ name, url: `${origin}/${path}`, bounding: WHOLE_WINDOW });
   const view = manager.getBrowserViewPageContents({ name })!;
   await new Promise<void>(resolve => view.once('did-finish-load', resolve));
   return view;
 }
 
 /** What the student sees in the upper and in the lower half. */
-async function seenColors(): Promise<[Color, Color]> {
+async function readColors(): Promise<[Color, Color]> {
   const png = await (await window.capture()).toPNG();
   const { width, height } = window.getContentSize();
   const x = Math.round(Math.min(width, 400) / 2);
   return [colorAt(png, x, 40), colorAt(png, x, Math.min(height, 300) - 40)];
 }
-const shows = (upper: Color, lower = upper) =>
-  expect.poll(seenColors, { timeout: 5000 }).toEqual([upper, lower]);
+const waitForColors = (upper: Color, lower = upper) =>
+  expect.poll(readColors, { timeout: 5000 }).toEqual([upper, lower]);
 
 test('views are stacked, raised, lowered, hidden and ended by name', async () => {
   await open('red');
   await open('green');
   await open('glass');
-  await shows(BLUE, GREEN);
+  await waitForColors(BLUE, GREEN);
   await manager.setTopBrowserView('red');
-  await shows(RED);
+  await waitForColors(RED);
   await manager.setBottomBrowserView('red');
-  await shows(BLUE, GREEN);
+  await waitForColors(BLUE, GREEN);
   manager.setBrowserViewStatus({ name: 'green', status: 'hide' });
-  await shows(BLUE, RED);
+  await waitForColors(BLUE, RED);
   await manager.destroyBrowserView({ name: 'red' });
-  await shows(BLUE, YELLOW);
+  await waitForColors(BLUE, YELLOW);
   manager.setBrowserViewStatus({ name: 'green', status: 'show' });
-  await shows(GREEN);
+  await waitForColors(GREEN);
   await manager.destroy();
-  await shows(YELLOW);
+  await waitForColors(YELLOW);
 });
 
 test('a dialog covers its whole window, even after the window has grown or views were opened and moved', async () => {
   const request = { page: window.page, window };
-  const dialog = await modal.create(request, { msg: 'Leave?' }, { browserViewManager: manager });
+  const dialogId = await modal.create(request, { msg: 'Leave?' }, { browserViewManager: manager });
   window.setSize(800, 600);
   await open('red');
   const top = window.views.at(-1)!;
-  expect(top.id).toBe(dialog);
+  expect(top.id).toBe(dialogId);
   await vi.waitFor(() => expect(top.getBounds()).toEqual({ x: 0, y: 0, width: 800, height: 600 }));
   await open('green');
   await manager.setBottomBrowserView('green');
   manager.hideOneBrowserView({ name: 'red' });
   manager.showOneBrowserView({ name: 'red' });
-  await shows(BLUE);
+  await waitForColors(BLUE);
 });
 
 test('courseware that hangs does not block other courseware, and each package keeps its localStorage', async () => {
@@ -142,17 +142,22 @@ test('courseware that hangs does not block other courseware, and each package ke
     await writeFile(join(folder, 'index.html'), '<!doctype html><title>course</title>');
     return folder;
   };
-  const [first, second] = [await makePackage(), await makePackage()];
+  const [firstFolder, secondFolder] = [await makePackage(), await makePackage()];
   const openPackage = async (name: string, folder: string) => {
-    manager.createBrowserView({ name, url: join(folder, 'index.html'), sourceType: 81, bounding: ALL });
+    manager.createBrowserView({
+      name,
+      url: join(folder, 'index.html'),
+      sourceType: 81,
+      bounding: WHOLE_WINDOW,
+    });
     const page = manager.getBrowserViewPageContents({ name })!;
     await new Promise<void>(resolve => page.once('did-finish-load', resolve));
     return page;
   };
-  const [one, two] = await Promise.all([openPackage('one', first), openPackage('two', second)]);
+  const [one, two] = await Promise.all([openPackage('one', firstFolder), openPackage('two', secondFolder)]);
   await one.executeJavaScript(`localStorage.answer = 42`);
   await manager.destroyBrowserView({ name: 'one' });
-  const again = await openPackage('again', first);
+  const again = await openPackage('again', firstFolder);
   expect(await again.executeJavaScript('localStorage.answer')).toBe('42');
   again.executeJavaScript('for (;;);').catch(() => {});
   expect(await two.executeJavaScript('[1 + 1, localStorage.answer]')).toEqual([2, null]);
@@ -173,20 +178,20 @@ test('a crashed view is reported by its name, and its neighbours go on', async (
 });
 
 test('a hundred views that were opened and closed leave no pages, frames or memory behind', async () => {
-  const pages = shell.windows.pages().length;
+  const pageCount = shell.windows.pages().length;
   // Views are frames beside the window's own page.
-  const frames = () => window.page.executeJavaScript<number>('parent.length');
-  const framesBefore = await frames();
+  const countFrames = () => window.page.executeJavaScript<number>('parent.length');
+  const frameCountBefore = await countFrames();
   await openAndEnd(10);
-  const memoryBefore = usedMemory();
+  const memoryBefore = measureMemory();
   await openAndEnd(100);
-  expect(shell.windows.pages()).toHaveLength(pages);
+  expect(shell.windows.pages()).toHaveLength(pageCount);
   expect(window.views).toEqual([]);
-  expect(await frames()).toBe(framesBefore);
-  expect(usedMemory() - memoryBefore).toBeLessThan(5_000_000);
+  expect(await countFrames()).toBe(frameCountBefore);
+  expect(measureMemory() - memoryBefore).toBeLessThan(5_000_000);
 });
 
-function usedMemory(): number {
+function measureMemory(): number {
   setFlagsFromString('--expose-gc');
   runInNewContext('gc')();
   return process.memoryUsage().heapUsed;
@@ -205,7 +210,7 @@ test('courseware opens, updates and closes by signals, even if its page acknowle
   dispatcher._bootstrap(register);
   const host: HostWindowAdaptor = {
     async load({ name, url, sourceType, urlSearch }) {
-      manager.createBrowserView({ name, url, sourceType, urlSearch, bounding: ALL });
+      manager.createBrowserView({ name, url, sourceType, urlSearch, bounding: WHOLE_WINDOW });
       return {
         page: manager.getBrowserViewPageContents({ name })!,
         remove: () => void manager.destroyBrowserView({ name }),
@@ -218,7 +223,7 @@ test('courseware opens, updates and closes by signals, even if its page acknowle
     containerName: 'courseContainer',
     sourceType: 81,
     rootPath: COURSEWARE,
-    location: ALL,
+    location: WHOLE_WINDOW,
     hostWindow: host,
     urlSearch: { query: { twice: 1 } },
   };
@@ -229,8 +234,8 @@ test('courseware opens, updates and closes by signals, even if its page acknowle
     { sig_no: 24005, data: { text: '再想一想' } },
   ]);
   const page = manager.getBrowserViewPageContents({ name: 'courseContainer' })!;
-  const text = () => page.executeJavaScript('document.body.innerText');
-  await vi.waitFor(async () => expect(await text()).toMatch(/3\/4.*再想一想/s));
+  const readText = () => page.executeJavaScript('document.body.innerText');
+  await vi.waitFor(async () => expect(await readText()).toMatch(/3\/4.*再想一想/s));
   await dispatcher._handleSignalDispatch([{ sig_no: 24004 }]);
   expect(manager.getBrowserViews()).toEqual([]);
 });
