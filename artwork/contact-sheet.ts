@@ -11,31 +11,31 @@ import { pathToFileURL } from 'node:url';
 import { findBrowser } from '../src/shell/engine/find-browser';
 import type { animation } from './lottie';
 
-const MOMENTS = 12;
-const COLUMNS = 4;
-const WIDTH = 400;
+const MOMENT_COUNT = 12;
+const COLUMN_COUNT = 4;
+const FILM_WIDTH = 400;
 
-const [out, ...files] = process.argv.slice(2);
-const player = createRequire(import.meta.url).resolve('lottie-web/build/player/lottie_svg.min.js');
+const [outPath, ...filmPaths] = process.argv.slice(2);
+const playerPath = createRequire(import.meta.url).resolve('lottie-web/build/player/lottie_svg.min.js');
 const films = await Promise.all(
-  files.map(async file => {
-    const { default: film } = await import(pathToFileURL(resolve(file)).href);
+  filmPaths.map(async path => {
+    const { default: film } = await import(pathToFileURL(resolve(path)).href);
     return film as ReturnType<typeof animation>;
   }),
 );
-const heightOf = (film: (typeof films)[number]) => Math.round((WIDTH * film.h) / film.w);
-const rows = Math.ceil(MOMENTS / COLUMNS);
-const height = films.reduce((sum, film) => sum + rows * (heightOf(film) + 8), 0);
+const heightOf = (film: (typeof films)[number]) => Math.round((FILM_WIDTH * film.h) / film.w);
+const rowCount = Math.ceil(MOMENT_COUNT / COLUMN_COUNT);
+const sheetHeight = films.reduce((sum, film) => sum + rowCount * (heightOf(film) + 8), 0);
 
-const momentOf = (film: (typeof films)[number], index: number) => {
+const momentHtml = (film: (typeof films)[number], index: number) => {
   // The last picture is the animation's last frame, which is all that weak computers show.
-  const count = film.op - film.ip - 1;
-  const frame = Math.round((index * count) / (MOMENTS - 1));
-  return `<div style="width:${WIDTH}px;height:${heightOf(film)}px" data-film="${films.indexOf(film)}" data-frame="${frame}"></div>`;
+  const lastFrame = film.op - film.ip - 1;
+  const frame = Math.round((index * lastFrame) / (MOMENT_COUNT - 1));
+  return `<div style="width:${FILM_WIDTH}px;height:${heightOf(film)}px" data-film="${films.indexOf(film)}" data-frame="${frame}"></div>`;
 };
-const page = `<!doctype html><meta charset="utf-8"><style>body{margin:0;display:flex;flex-wrap:wrap;gap:8px;width:${COLUMNS * (WIDTH + 8)}px;background:#6f8f8c}div{background:#5a7774;overflow:hidden}</style>
-${films.flatMap(film => Array.from({ length: MOMENTS }, (_, index) => momentOf(film, index))).join('')}
-<script>${readFileSync(player, 'utf8')}</script>
+const html = `<!doctype html><meta charset="utf-8"><style>body{margin:0;display:flex;flex-wrap:wrap;gap:8px;width:${COLUMN_COUNT * (FILM_WIDTH + 8)}px;background:#6f8f8c}div{background:#5a7774;overflow:hidden}</style>
+${films.flatMap(film => Array.from({ length: MOMENT_COUNT }, (_, index) => momentHtml(film, index))).join('')}
+<script>${readFileSync(playerPath, 'utf8')}</script>
 <script>const films = ${JSON.stringify(films)};
 lottie.setSubframeRendering(false);
 for (const container of document.querySelectorAll('div')) {
@@ -45,15 +45,15 @@ for (const container of document.querySelectorAll('div')) {
 }</script>`;
 
 const tempFolder = mkdtempSync(join(tmpdir(), 'contact-sheet-'));
-writeFileSync(join(tempFolder, 'page.html'), page);
+writeFileSync(join(tempFolder, 'page.html'), html);
 execFileSync(
   findBrowser()!,
   [
     '--headless',
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     `--user-data-dir=${join(tempFolder, 'profile')}`,
-    `--screenshot=${resolve(out!)}`,
-    `--window-size=${COLUMNS * (WIDTH + 8)},${height}`,
+    `--screenshot=${resolve(outPath!)}`,
+    `--window-size=${COLUMN_COUNT * (FILM_WIDTH + 8)},${sheetHeight}`,
     '--virtual-time-budget=2000',
     `file://${join(tempFolder, 'page.html')}`,
   ],

@@ -60,12 +60,12 @@ export function evening(name: string, palette: Palette): string {
   );
 }
 
-/** One moment of the loading picture: the bird hops, its shadow breathes. `turn` runs from 0 to 1. */
-export function hop(palette: Palette, turn: number): string {
-  const height = Math.abs(Math.sin(turn * Math.PI * 2));
+/** One moment of the loading picture: the bird hops, its shadow breathes. `progress` runs from 0 to 1. */
+export function hop(palette: Palette, progress: number): string {
+  const height = Math.abs(Math.sin(progress * Math.PI * 2));
   const squash = 1 - 0.1 * (1 - height) ** 6;
   const dots = [0, 1, 2].map(index => {
-    const isLit = Math.floor(turn * 6) % 3 === index;
+    const isLit = Math.floor(progress * 6) % 3 === index;
     return `<circle cx="${96 + index * 24}" cy="272" r="6" fill="${isLit ? palette.near : palette.far}"/>`;
   });
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 240 290" width="120" height="145"><rect width="240" height="290" fill="#fff"/>

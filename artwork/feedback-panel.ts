@@ -17,9 +17,9 @@ interface Feedback {
   with?: string;
 }
 
-const STAGE: Point = [1280, 720];
-const BOARD: Point = [676, 440];
-const SMALL_BOARD: Point = [640, 237];
+const STAGE_SIZE: Point = [1280, 720];
+const BOARD_SIZE: Point = [676, 440];
+const SMALL_BOARD_SIZE: Point = [640, 237];
 
 function board([width, height]: Point, edge: string): string {
   return `<defs><linearGradient id="board" x1="0" y1="0" x2="0" y2="1"><stop offset="0" stop-color="#2f8186"/><stop offset="1" stop-color="#164a50"/></linearGradient>
@@ -61,7 +61,10 @@ const hopping = (x: number, y: number, end: number): Key<Point>[] => [
   ),
 ];
 
-function cast(feedback: Feedback, { at, end, scale }: { at: Point; end: number; scale: number }): Layer {
+function hoppingBird(
+  feedback: Feedback,
+  { at, end, scale }: { at: Point; end: number; scale: number },
+): Layer {
   const { mood, isParty, with: prop } = feedback;
   const wings = isParty ? repeated([95, 130], { from: 12, until: end, step: 5 }) : 0;
   return actor({ mood, wings, with: prop, at: hopping(at[0], at[1], end), scale });
@@ -71,7 +74,7 @@ function cast(feedback: Feedback, { at, end, scale }: { at: Point; end: number; 
 export function rewardPanel(feedback: Feedback, end: number) {
   const { headline, look, isParty } = feedback;
   const position: Point = [655, 386];
-  const twinkling: Point[] = [
+  const sparklePlaces: Point[] = [
     [330, 150],
     [962, 140],
     [300, 330],
@@ -80,15 +83,15 @@ export function rewardPanel(feedback: Feedback, end: number) {
     [910, 92],
     [1002, 520],
   ];
-  return animation({ size: STAGE, rate: 20, frames: [0, end] }, [
+  return animation({ size: STAGE_SIZE, rate: 20, frames: [0, end] }, [
     ...(isParty ? confetti([655, 190], { from: 10, length: 46, reach: [420, 170], count: 22 }) : []),
-    ...sparkles(twinkling, { from: 8, until: end }),
+    ...sparkles(sparklePlaces, { from: 8, until: end }),
     ribbon(headline, RIBBONS[look], { at: [655, 188], scale: popping(3, 10) }),
     ...(isParty ? ([0, 1] as const) : []).map(first =>
-      picture(lamps(BOARD, first), BOARD, { at: position, opacity: blinking(end, first) }),
+      picture(lamps(BOARD_SIZE, first), BOARD_SIZE, { at: position, opacity: blinking(end, first) }),
     ),
-    picture(board(BOARD, RIBBONS[look].color), BOARD, { at: position }),
-    cast(feedback, { at: [655, 104], end, scale: 70 }),
+    picture(board(BOARD_SIZE, RIBBONS[look].color), BOARD_SIZE, { at: position }),
+    hoppingBird(feedback, { at: [655, 104], end, scale: 70 }),
   ]);
 }
 
@@ -96,7 +99,7 @@ export function rewardPanel(feedback: Feedback, end: number) {
 export function plainPanel({ sentence, ...feedback }: Feedback & { sentence?: string }, end: number) {
   const { headline, look, isParty } = feedback;
   const position: Point = [640, 380];
-  const middle = SMALL_BOARD[0] / 2;
+  const middle = SMALL_BOARD_SIZE[0] / 2;
   const line = { size: 30, at: [middle, 188], fill: COLORS.mintPale } as const;
   const words = letters(headline, {
     size: 84,
@@ -107,7 +110,7 @@ export function plainPanel({ sentence, ...feedback }: Feedback & { sentence?: st
   const bursts = [9, 22].flatMap((from, seed) =>
     confetti([640, 290], { from, length: 28, reach: [430, 210], count: 16, seed: seed + 3 }),
   );
-  return animation({ size: STAGE, rate: 15, frames: [0, end] }, [
+  return animation({ size: STAGE_SIZE, rate: 15, frames: [0, end] }, [
     ...(isParty ? bursts : []),
     ...sparkles(
       [
@@ -120,11 +123,11 @@ export function plainPanel({ sentence, ...feedback }: Feedback & { sentence?: st
       ],
       { from: 4, until: end, step: 3 },
     ),
-    picture(words + (sentence ? letters(sentence, line) : ''), SMALL_BOARD, {
+    picture(words + (sentence ? letters(sentence, line) : ''), SMALL_BOARD_SIZE, {
       at: position,
       scale: popping(2, 8),
     }),
-    picture(board(SMALL_BOARD, RIBBONS[look].color), SMALL_BOARD, { at: position }),
-    cast(feedback, { at: [640, 196], end, scale: 84 }),
+    picture(board(SMALL_BOARD_SIZE, RIBBONS[look].color), SMALL_BOARD_SIZE, { at: position }),
+    hoppingBird(feedback, { at: [640, 196], end, scale: 84 }),
   ]);
 }

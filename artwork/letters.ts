@@ -19,7 +19,7 @@ interface Lettering {
 export function letters(line: string, { size, at, fill, edge, family = 'zcool-kuaile' }: Lettering): string {
   let width = 0;
   const outlines = [...line].map(character => {
-    const font = fontOf(character, family);
+    const font = loadFont(character, family);
     const glyph = font.glyphForCodePoint(character.codePointAt(0)!);
     const scale = size / font.unitsPerEm;
     const path = glyph.path.scale(scale, -scale).translate(width, 0).toSVG();
@@ -33,17 +33,17 @@ export function letters(line: string, { size, at, fill, edge, family = 'zcool-ku
 }
 
 /** Loads the part of the font that has this character: a font comes in several files, each for some Unicode ranges. */
-function fontOf(character: string, family: string): Font {
+function loadFont(character: string, family: string): Font {
   const folder = dirname(require.resolve(`@fontsource/${family}/package.json`));
   const rangesByPart: Record<string, string> = JSON.parse(readFileSync(join(folder, 'unicode.json'), 'utf8'));
   const code = character.codePointAt(0)!;
-  const part = Object.keys(rangesByPart).find(name => isInRanges(code, rangesByPart[name]!));
-  if (!part) throw new Error(`The font has no "${character}"`);
-  const file = join(folder, `files/${family}-${part.replace(/[[\]]/g, '')}-400-normal.woff`);
-  const loadedFont = loadedFonts.get(file);
+  const partName = Object.keys(rangesByPart).find(name => isInRanges(code, rangesByPart[name]!));
+  if (!partName) throw new Error(`The font has no "${character}"`);
+  const fontPath = join(folder, `files/${family}-${partName.replace(/[[\]]/g, '')}-400-normal.woff`);
+  const loadedFont = loadedFonts.get(fontPath);
   if (loadedFont) return loadedFont;
-  const font = create(readFileSync(file)) as Font;
-  loadedFonts.set(file, font);
+  const font = create(readFileSync(fontPath)) as Font;
+  loadedFonts.set(fontPath, font);
   return font;
 }
 

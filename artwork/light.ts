@@ -22,25 +22,25 @@ export function light(
       rows.set([...paint, Math.round(alpha * 255)], y * (size * 4 + 1) + 1 + x * 4);
     }
   }
-  return png(size, rows);
+  return encodePng(size, rows);
 }
 
 /** `rows` holds red, green, blue and alpha of each pixel. Each row starts with a 0, PNG's filter type "none". */
-function png(size: number, rows: Buffer): Buffer {
+function encodePng(size: number, rows: Buffer): Buffer {
   const header = Buffer.alloc(13);
   header.writeUInt32BE(size, 0);
   header.writeUInt32BE(size, 4);
   header.set([8, 6], 8);
   const chunk = (name: string, data: Buffer) => {
     const content = Buffer.concat([Buffer.from(name), data]);
-    const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)];
+    const [length, checksum] = [Buffer.alloc(4), Buffer.alloc(4)];
     length.writeUInt32BE(data.length);
-    sum.writeUInt32BE(crc32(content));
-    return Buffer.concat([length, content, sum]);
+    checksum.writeUInt32BE(crc32(content));
+    return Buffer.concat([length, content, checksum]);
   };
-  const start = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
+  const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
   return Buffer.concat([
-    start,
+    signature,
     chunk('IHDR', header),
     chunk('IDAT', deflateSync(rows, { level: 9 })),
     chunk('IEND', Buffer.alloc(0)),

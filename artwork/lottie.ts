@@ -130,7 +130,7 @@ class Assets {
   readonly all: Json[] = [];
   private readonly ids = new Map<string, string>();
 
-  constructor(private readonly end: number) {}
+  constructor(private readonly endFrame: number) {}
 
   layersToJson(layers: readonly Layer[], sceneSize: Point): Json[] {
     return layers.map((layer, index) => this.layerToJson(layer, index, layers, sceneSize));
@@ -138,67 +138,67 @@ class Assets {
 
   private layerToJson(layer: Layer, index: number, siblings: readonly Layer[], sceneSize: Point): Json {
     const { placing, size } = layer;
-    const parent = placing.parent ? siblings.indexOf(placing.parent) + 1 : undefined;
-    if (parent === 0) throw new Error('A layer moves with one of another list');
+    const parentNumber = placing.parent ? siblings.indexOf(placing.parent) + 1 : undefined;
+    if (parentNumber === 0) throw new Error('A layer moves with one of another list');
     return {
       ddd: 0,
       ind: index + 1,
       ln: placing.id,
-      parent,
+      parent: parentNumber,
       sr: 1,
       st: 0,
       bm: 0,
       ao: 0,
       ip: placing.from ?? 0,
-      op: placing.until ?? this.end,
-      ks: transform(placing, size, parent ? placing.parent!.size : sceneSize),
-      ...this.content(layer),
+      op: placing.until ?? this.endFrame,
+      ks: transformToJson(placing, size, parentNumber ? placing.parent!.size : sceneSize),
+      ...this.contentToJson(layer),
     };
   }
 
-  private content(layer: Layer): Json {
+  private contentToJson(layer: Layer): Json {
     if (layer.kind === 'empty') return { ty: 3 };
-    if (layer.kind === 'text') return { ty: 5, t: textData(layer.text, layer.style) };
+    if (layer.kind === 'text') return { ty: 5, t: textToJson(layer.text, layer.style) };
     const [w, h] = layer.size;
     if (layer.kind === 'scene') {
       const layers = this.layersToJson(layer.layers, layer.size);
-      return { ty: 0, w, h, refId: this.add({ layers }) };
+      return { ty: 0, w, h, refId: this.addAsset({ layers }) };
     }
-    return { ty: 2, refId: this.add({ w, h, u: '', p: layer.address, e: 1 }) };
+    return { ty: 2, refId: this.addAsset({ w, h, u: '', p: layer.address, e: 1 }) };
   }
 
-  private add(asset: Json): string {
-    const content = JSON.stringify(asset);
-    const knownId = this.ids.get(content);
+  private addAsset(asset: Json): string {
+    const contentKey = JSON.stringify(asset);
+    const knownId = this.ids.get(contentKey);
     if (knownId) return knownId;
     const id = `part_${this.all.length}`;
-    this.ids.set(content, id);
+    this.ids.set(contentKey, id);
     this.all.push({ id, ...asset });
     return id;
   }
 }
 
-function transform(
+function transformToJson(
   { at, anchor, scale = 100, turn = 0, opacity = 100 }: Placing,
   size: Point,
   sceneSize: Point,
 ) {
   const middle = ([width, height]: Point): Point => [width / 2, height / 2];
   return {
-    a: property(anchor ?? middle(size)),
-    p: property(at ?? middle(sceneSize)),
-    s: property(scale as Motion<Point | number>, value =>
+    a: motionToJson(anchor ?? middle(size)),
+    p: motionToJson(at ?? middle(sceneSize)),
+    s: motionToJson(scale as Motion<Point | number>, value =>
       typeof value === 'number' ? [value, value, 100] : [...value, 100],
     ),
-    r: property(turn),
-    o: property(opacity),
+    r: motionToJson(turn),
+    o: motionToJson(opacity),
   };
 }
 
 const isMoving = <Value>(motion: Motion<Value>): motion is readonly Key<Value>[] =>
   Array.isArray(motion) && Array.isArray(motion[0]);
 
-function property<Value extends number | Point>(
+function motionToJson<Value extends number | Point>(
   motion: Motion<Value>,
   toJson: (value: Value) => unknown = value => value,
 ): Json {
@@ -212,7 +212,7 @@ function property<Value extends number | Point>(
   return { a: 1, k: keys };
 }
 
-function textData(content: string, { font, size, lineHeight, color, outline, box }: TextStyle): Json {
+function textToJson(content: string, { font, size, lineHeight, color, outline, box }: TextStyle): Json {
   const style = {
     s: size,
     f: font,

@@ -51,10 +51,10 @@ const LOADING_PALETTES: Record<string, Palette> = {
 /** Editions in whose pictures the product has another name than the edition. */
 const PRODUCT_NAMES: Record<string, string> = { Orvane: 'Velmora', OrvaneAPP: 'Velmora' };
 
-const offlineHome = { offline, 'empty-shelf': emptyShelf, 'stranger-avatar': strangerAvatar };
+const offlineHomeDrawings = { offline, 'empty-shelf': emptyShelf, 'stranger-avatar': strangerAvatar };
 
 /** What lies over a downloaded lesson while it doesn't play. */
-const lessonStates = {
+const lessonDrawings = {
   'loading-courseware': () => mood('smiling'),
   'just-coming': () => mood('awake'),
   'stop-living': () => mood('thinking'),
@@ -63,41 +63,41 @@ const lessonStates = {
   teacher,
 };
 
-const pages = fileURLToPath(new URL('../pages/', import.meta.url));
+const pagesFolder = fileURLToPath(new URL('../pages/', import.meta.url));
 const tempFolder = mkdtempSync(join(tmpdir(), 'artwork-'));
 
-mkdirSync(join(pages, 'kit/pictures'), { recursive: true });
+mkdirSync(join(pagesFolder, 'kit/pictures'), { recursive: true });
 for (const [name, drawing] of Object.entries({ sign, lost, searching, guarded, avatar })) {
-  writeFileSync(join(pages, `kit/pictures/${name}.svg`), drawing());
+  writeFileSync(join(pagesFolder, `kit/pictures/${name}.svg`), drawing());
 }
-mkdirSync(join(pages, 'offline-home/pictures'), { recursive: true });
-for (const [name, drawing] of Object.entries(offlineHome)) {
-  writeFileSync(join(pages, `offline-home/pictures/${name}.svg`), drawing());
+mkdirSync(join(pagesFolder, 'offline-home/pictures'), { recursive: true });
+for (const [name, drawing] of Object.entries(offlineHomeDrawings)) {
+  writeFileSync(join(pagesFolder, `offline-home/pictures/${name}.svg`), drawing());
 }
-mkdirSync(join(pages, 'offline-room/areas/pictures'), { recursive: true });
-for (const [name, drawing] of Object.entries(lessonStates)) {
-  writeFileSync(join(pages, `offline-room/areas/pictures/${name}.svg`), drawing());
+mkdirSync(join(pagesFolder, 'offline-room/areas/pictures'), { recursive: true });
+for (const [name, drawing] of Object.entries(lessonDrawings)) {
+  writeFileSync(join(pagesFolder, `offline-room/areas/pictures/${name}.svg`), drawing());
 }
 const captions = {
   'label-title': caption('获得称号', [240, 56], '#ffe07a', '#a85c08'),
   l_cuoti: caption('错题提醒', [112, 26], '#fff'),
   l_hudong: caption('互动提醒', [112, 26], '#fff'),
 };
-mkdirSync(join(pages, 'overlays/live/pictures'), { recursive: true });
+mkdirSync(join(pagesFolder, 'overlays/live/pictures'), { recursive: true });
 for (const [name, drawing] of Object.entries(captions)) {
-  writeFileSync(join(pages, `overlays/live/pictures/${name}.svg`), drawing);
+  writeFileSync(join(pagesFolder, `overlays/live/pictures/${name}.svg`), drawing);
 }
 
-const overlayPictures = join(pages, 'overlays/ai/public/assets');
-writeFileSync(join(overlayPictures, 'cross-e2b96c66.svg'), cross());
-writeStill(credit(), join(overlayPictures, 'credit-6df94d41.png'), 600, 600);
+const overlayPicturesFolder = join(pagesFolder, 'overlays/ai/public/assets');
+writeFileSync(join(overlayPicturesFolder, 'cross-e2b96c66.svg'), cross());
+writeStill(credit(), join(overlayPicturesFolder, 'credit-6df94d41.png'), 600, 600);
 for (const [digit, name] of FIGURE_FILES.entries()) {
-  writeFileSync(join(overlayPictures, name), figure(digit));
+  writeFileSync(join(overlayPicturesFolder, name), figure(digit));
 }
 
-for (const [edition, palette] of selectedPalettes(LAUNCH_PALETTES)) {
+for (const [edition, palette] of selectPalettes(LAUNCH_PALETTES)) {
   const name = PRODUCT_NAMES[edition] ?? edition;
-  const folder = join(pages, 'launch/pictures', edition);
+  const folder = join(pagesFolder, 'launch/pictures', edition);
   mkdirSync(folder, { recursive: true });
   if (edition === 'Orvane') {
     writeStill(morning(name, palette), join(folder, 'launch1.jpg'));
@@ -106,36 +106,36 @@ for (const [edition, palette] of selectedPalettes(LAUNCH_PALETTES)) {
     writeStill(morning(name, palette), join(folder, 'launch.png'));
   }
 }
-for (const [edition, palette] of selectedPalettes(LOADING_PALETTES)) {
-  const folder = join(pages, 'loading/pictures', edition);
+for (const [edition, palette] of selectPalettes(LOADING_PALETTES)) {
+  const folder = join(pagesFolder, 'loading/pictures', edition);
   mkdirSync(folder, { recursive: true });
   writeAnimation(palette, join(folder, 'loading.gif'));
 }
 rmSync(tempFolder, { recursive: true });
 
-function selectedPalettes(palettes: Record<string, Palette>): [string, Palette][] {
+function selectPalettes(palettes: Record<string, Palette>): [string, Palette][] {
   const editions = process.argv.slice(2);
   return Object.entries(palettes).filter(([edition]) => editions.length === 0 || editions.includes(edition));
 }
 
-function writeStill(svg: string, file: string, width = 960, height = 600): void {
-  const png = photograph(`<style>svg{display:block;width:${width}px}</style>${svg}`, width, height);
+function writeStill(svg: string, path: string, width = 960, height = 600): void {
+  const pngPath = photograph(`<style>svg{display:block;width:${width}px}</style>${svg}`, width, height);
   execFileSync('convert', [
-    png,
-    ...(file.endsWith('.png') ? ['+dither', '-colors', '200'] : ['-quality', '86']),
-    file,
+    pngPath,
+    ...(path.endsWith('.png') ? ['+dither', '-colors', '200'] : ['-quality', '86']),
+    path,
   ]);
 }
 
-function writeAnimation(palette: Palette, file: string): void {
+function writeAnimation(palette: Palette, path: string): void {
   const frames = Array.from({ length: 24 }, (_, index) => hop(palette, index / 24));
-  const strip = photograph(
+  const stripPath = photograph(
     `<style>body{display:flex}svg{flex:none}</style>${frames.join('')}`,
     24 * 120,
     145,
   );
   execFileSync('convert', [
-    strip,
+    stripPath,
     '-crop',
     '240x290',
     '+repage',
@@ -149,29 +149,29 @@ function writeAnimation(palette: Palette, file: string): void {
     '+dither',
     '-colors',
     '64',
-    file,
+    path,
   ]);
 }
 
 /** Takes a screenshot at twice the page's size, for high-density screens. */
 function photograph(html: string, width: number, height: number): string {
-  const page = join(tempFolder, 'page.html');
-  const picture = join(tempFolder, 'picture.png');
-  writeFileSync(page, `<!doctype html><meta charset="utf-8"><style>body{margin:0}</style>${html}`);
-  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  const pagePath = join(tempFolder, 'page.html');
+  const picturePath = join(tempFolder, 'picture.png');
+  writeFileSync(pagePath, `<!doctype html><meta charset="utf-8"><style>body{margin:0}</style>${html}`);
+  const rootSwitches = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
   execFileSync(
     findBrowser()!,
     [
       '--headless',
-      ...asRoot,
+      ...rootSwitches,
       `--user-data-dir=${join(tempFolder, 'profile')}`,
       '--force-device-scale-factor=2',
       '--default-background-color=00000000',
-      `--screenshot=${picture}`,
+      `--screenshot=${picturePath}`,
       `--window-size=${width},${height}`,
-      `file://${page}`,
+      `file://${pagePath}`,
     ],
     { stdio: 'ignore' },
   );
-  return picture;
+  return picturePath;
 }

@@ -12,7 +12,7 @@ interface Result {
   with?: string;
   isParty?: boolean;
 }
-const STAGE: Point = [715, 715];
+const STAGE_SIZE: Point = [715, 715];
 
 export function resultCard({ headline, mood, look, card, with: prop, isParty }: Result, film: Film) {
   const [from, until] = film.frames;
@@ -40,6 +40,6 @@ export function resultCard({ headline, mood, look, card, with: prop, isParty }: 
         ]
       : []),
   ];
-  const scale = (Math.min(...film.size) / STAGE[0]) * 100;
-  return animation(film, [scene(layers, STAGE, { scale })]);
+  const scale = (Math.min(...film.size) / STAGE_SIZE[0]) * 100;
+  return animation(film, [scene(layers, STAGE_SIZE, { scale })]);
 }

@@ -26,7 +26,7 @@ export const COLORS = {
 export const PARTY = [COLORS.sun, COLORS.coral, COLORS.mint, COLORS.sky, '#c9a4f0', COLORS.paper] as const;
 
 const ACTOR_SIZE: Point = [320, 300];
-const RAYS = 12;
+const RAY_COUNT = 12;
 const [BIRD_WIDTH] = BIRD_SIZE;
 const LEFT_WING = `<path d="M52 118c-18 12-24 36-14 56 16-4 28-18 32-36z" fill="${MINT.wing}"/>`;
 
@@ -40,13 +40,13 @@ interface Acting extends Placing {
 
 /** The bird, which moves its wings. */
 export function actor({ mood = 'awake', wings = 0, with: prop = '', ...placing }: Acting = {}): Layer {
-  const mirrored = `<g transform="translate(${BIRD_WIDTH} 0) scale(-1 1)">${LEFT_WING}</g>`;
+  const rightWing = `<g transform="translate(${BIRD_WIDTH} 0) scale(-1 1)">${LEFT_WING}</g>`;
   return scene(
     [
       ...(prop ? [picture(prop, BIRD_SIZE)] : []),
       wing(LEFT_WING, [60, 126], wings),
       wing(
-        mirrored,
+        rightWing,
         [180, 126],
         mapMotion(wings, turn => -turn),
       ),
@@ -115,9 +115,9 @@ export const star = (color: string = COLORS.sun, placing: Placing = {}): Layer =
 /** Twinkles at each place in turn. */
 export function sparkles(places: readonly Point[], { from = 0, until = 100, step = 5 } = {}): Layer[] {
   return places.map((at, index) => {
-    const begin = from + index * step;
+    const firstFrame = from + index * step;
     const twinkle: Key<number>[] = [];
-    for (let frame = begin; frame + 16 <= until; frame += 26) {
+    for (let frame = firstFrame; frame + 16 <= until; frame += 26) {
       twinkle.push([frame, 0, 'out'], [frame + 8, 60 + ((index * 37) % 60), 'in'], [frame + 16, 0, 'hold']);
     }
     const drawing = `<path transform="translate(20 20)" d="${SPARK}" fill="#fff7d6"/>`;
@@ -178,8 +178,8 @@ export function confetti(at: Point, { from, length, reach, count = 18, seed = 7 
 /** Rays of light, to turn slowly behind something good. */
 export function beams(radius: number, placing: Placing, color = '#fff3c4'): Layer {
   const rays = light(256, color, (distance, turn) => {
-    const fromRay = Math.abs((((turn / (2 * Math.PI)) * RAYS + RAYS) % 1) - 0.5);
-    const edge = Math.min(1, Math.max(0, (0.21 - fromRay) * 24 * distance + 0.5));
+    const distanceFromRay = Math.abs((((turn / (2 * Math.PI)) * RAY_COUNT + RAY_COUNT) % 1) - 0.5);
+    const edge = Math.min(1, Math.max(0, (0.21 - distanceFromRay) * 24 * distance + 0.5));
     return 0.75 * edge * Math.min(1, (1 - distance) / 0.85);
   });
   return pixels(rays, [radius * 2, radius * 2], placing);

@@ -30,8 +30,8 @@ export const SAMPLE_RATE = 44_100;
 const ATTACK_SECONDS = 0.004;
 const FADE_SECONDS = 0.25;
 const ECHOES = [
-  { after: 0.11, share: 0.22 },
-  { after: 0.23, share: 0.11 },
+  { delaySeconds: 0.11, share: 0.22 },
+  { delaySeconds: 0.23, share: 0.11 },
 ];
 const MAX_LOUDNESS = 0.8;
 
@@ -41,7 +41,8 @@ export function play(notes: readonly Note[], seconds: number): Float64Array {
   for (const note of notes) strike(dry, note);
   const wet = dry.map((sample, index) =>
     ECHOES.reduce(
-      (sum, { after, share }) => sum + share * (dry[index - Math.round(after * SAMPLE_RATE)] ?? 0),
+      (sum, { delaySeconds, share }) =>
+        sum + share * (dry[index - Math.round(delaySeconds * SAMPLE_RATE)] ?? 0),
       sample,
     ),
   );
@@ -52,11 +53,11 @@ export function play(notes: readonly Note[], seconds: number): Float64Array {
   );
 }
 
-function strike(samples: Float64Array, [noteStart, pitch, loudness = 0.7, instrument = 'bell']: Note): void {
+function strike(samples: Float64Array, [start, pitch, loudness = 0.7, instrument = 'bell']: Note): void {
   const frequency = 440 * 2 ** ((pitch - 69) / 12);
-  const start = Math.round(noteStart * SAMPLE_RATE);
-  for (let index = start; index < samples.length; index++) {
-    const time = (index - start) / SAMPLE_RATE;
+  const startIndex = Math.round(start * SAMPLE_RATE);
+  for (let index = startIndex; index < samples.length; index++) {
+    const time = (index - startIndex) / SAMPLE_RATE;
     const sound = INSTRUMENTS[instrument].reduce(
       (sum, { ratio, share, decay }) =>
         sum + share * Math.exp(-time / decay) * Math.sin(2 * Math.PI * frequency * ratio * time),

@@ -16,7 +16,7 @@ const METALS: readonly Metal[] = [
 ];
 const SIZE: Point = [800, 720];
 const MIDDLE: Point = [400, 412];
-const END = 91;
+const END_FRAME = 91;
 
 function shield({ light, dark }: Metal): string {
   return `<path d="M150 8c40 26 84 34 130 34v120c0 84-58 130-130 168C78 292 20 246 20 162V42c46 0 90-8 130-34z" fill="${dark}"/>
@@ -36,7 +36,7 @@ function feathers({ light, dark }: Metal, count: number): string {
 
 function wing(metal: Metal, level: number, side: -1 | 1): Layer {
   const drawing = feathers(metal, level + 1);
-  const flap: Key<number>[] = repeated([-6 * side, 5 * side], { from: 14, until: END, step: 13 });
+  const flap: Key<number>[] = repeated([-6 * side, 5 * side], { from: 14, until: END_FRAME, step: 13 });
   const mirrored = side < 0 ? drawing : `<g transform="translate(200 0) scale(-1 1)">${drawing}</g>`;
   return picture(mirrored, [200, 260], {
     anchor: [side < 0 ? 190 : 10, 120],
@@ -55,7 +55,7 @@ export function titleAward(level: 1 | 2 | 3 | 4) {
       scale: popping(22 + index * 5, 8, 150),
     });
   });
-  const ring: Point[] = [
+  const sparklePlaces: Point[] = [
     [190, 260],
     [620, 250],
     [150, 460],
@@ -65,11 +65,11 @@ export function titleAward(level: 1 | 2 | 3 | 4) {
   ];
   const turning: Key<number>[] = [
     [0, 0, 'linear'],
-    [END, 60],
+    [END_FRAME, 60],
   ];
-  return animation({ size: SIZE, rate: 25, frames: [0, END] }, [
+  return animation({ size: SIZE, rate: 25, frames: [0, END_FRAME] }, [
     ...confetti(MIDDLE, { from: 10, length: 60, reach: [360, 260], count: 10 + level * 5 }),
-    ...sparkles(ring, { from: 16, until: END }),
+    ...sparkles(sparklePlaces, { from: 16, until: END_FRAME }),
     ...stars,
     ...(level > 2
       ? [
@@ -85,7 +85,7 @@ export function titleAward(level: 1 | 2 | 3 | 4) {
       : []),
     actor({
       mood: 'cheering',
-      wings: repeated([90, 125], { from: 14, until: END, step: 6 }),
+      wings: repeated([90, 125], { from: 14, until: END_FRAME, step: 6 }),
       at: [400, 404],
       scale: popping(6, 12, 84),
     }),
