@@ -105,7 +105,7 @@ test.for<
     [...START_EVENTS, 'onCompleted 80'],
   ],
   [
-    'a piece that ends too soon is left where it ends, the next one is not moved up',
+    'the gap after a truncated piece is skipped, and the next piece keeps its time',
     63,
     lessonFolder => truncateSync(join(lessonFolder, 'seg-5.ts'), 120_007),
     [...START_EVENTS, expect.stringMatching(/^onSkipped 6\d-72$/), 'onCompleted 80'],
@@ -151,7 +151,7 @@ test.for<
     [...START_EVENTS, 'onCompleted 80'],
   ],
   [
-    'without its end a film plays to where it can, and is not over then',
+    'a film without its last pieces plays as far as it can, and then reports an error',
     58,
     lessonFolder => ['seg-5.ts', 'seg-6.ts'].map(name => emptyFile(lessonFolder, name)),
     [...START_EVENTS, 'onError'],

@@ -38,7 +38,7 @@ test.each(['killed', 'closed'])('a sign-in is kept if the browser is %s a moment
   expect(await next.shell.network.cookies.get({ url })).toMatchObject([{ name: 'session', value: 'mine' }]);
 });
 
-test('what has come by plain http in the name of the service is deleted when the browser is started', async () => {
+test("cookies that came by plain http in the service's name are deleted when the browser starts", async () => {
   await using real = await startRealShell();
   real.shell.network.setOwnPages({ includes: address => address.startsWith(url), domains: () => [] });
   const { cookies } = real.shell.network as unknown as { cookies: CookieStore };

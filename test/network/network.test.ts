@@ -240,7 +240,7 @@ test.each([
   expect(origins[0]).toMatch(new RegExp(`^${origin}$`));
 });
 
-test("many frames of the client's schemes load in a frame whose window its page has kept early", async () => {
+test("many frames of the client's schemes load in a frame whose `contentWindow` was read before it loaded", async () => {
   await page.loadURL(`${baseUrl}/page`);
   const failedUrls: string[] = [];
   const stop = page.on('did-fail-load', ({ url }) => failedUrls.push(url));
@@ -562,7 +562,7 @@ test('another host to which a server redirects a call learns only the origin of 
   expect(referrers).toEqual([`${baseUrl}/page`, `${baseUrl}/`]);
 });
 
-test('a server learns from which site a call comes that changes something', async () => {
+test('a server learns from which site a POST request comes', async () => {
   const elsewhereUrl = baseUrl.replace('localhost', '127.0.0.1');
   const fetchOrigin = (url: string) =>
     run(`fetch('${url}', { method: 'POST' }).then(async answer => (await answer.json()).origin)`);

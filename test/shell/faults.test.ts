@@ -87,7 +87,7 @@ test('a page that hangs is reported, and another page can replace it', async () 
   view.destroy();
 });
 
-/** The page is on its way to its next document, which doesn't come until the answer is called. */
+/** Reloads the page. Its next document doesn't come until the returned function is called. */
 async function startLoading(page: Page): Promise<() => void> {
   const { hooks } = real.shell.network;
   const { promise, resolve } = createDeferred();

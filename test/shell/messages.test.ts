@@ -40,7 +40,7 @@ test('the bridge also works in a page with a strict content security policy', as
   expect(await page.executeJavaScript('start.count')).toBe(startCount);
 });
 
-test('a page that has to obey its policy runs no script that was slipped in, and can call', async () => {
+test('a page whose policy is enforced runs no injected script, and can still make calls', async () => {
   const { messages, windows } = real.shell;
   onTestFinished(messages.handleSync('double', (_event, n: number) => n * 2));
   windows.obeyPolicies = true;

@@ -146,7 +146,7 @@ test('a player in a frame leaves full screen by its own button', async () => {
 test.each([
   ['the page'],
   ['a frame'],
-  ['a frame whose window its page has kept early', 'const kept = frames[0]'],
+  ['a frame whose `contentWindow` was read before it loaded', 'const kept = frames[0]'],
 ])("the browser's own player in %s gives back the screen", async (where, script = '') => {
   const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
   const filmHtml = `<video controls disablepictureinpicture controlslist="nodownload noplaybackrate"
@@ -249,7 +249,7 @@ test('a page can be clicked until the next one has come, and after a link that s
   server.close();
 });
 
-test('a page hears where a piece is let go beyond its frame, and what it was dragged over', async () => {
+test('a game gets all pointer events of a drag, even of one that ends outside its frame', async () => {
   const window = real.shell.windows.create({ title: 'Pieces', width: 500, height: 300, x: 100, y: 100 });
   onTestFinished(() => window.destroy());
   await window.page.loadURL(real.servePage('x'));
@@ -429,7 +429,7 @@ test.each([
   expect(await answer).toBe(true);
 });
 
-test('a window that is closed together with a dialog is announced, and the next one opens', async () => {
+test('a window that is closed while it shows a dialog emits its event, and the next window opens', async () => {
   const home = real.shell.windows.create({ title: 'Home' });
   const { window } = await openAsker('alert()');
   const onClose = vi.fn();

@@ -171,7 +171,7 @@ test.each(['hidden', 'one pixel large'])('the Tab key does not lead into a view 
   await expect.poll(() => next.page.executeJavaScript('document.hasFocus()')).toBe(true);
 });
 
-test('a click into a view does not first put the cursor back, which would keep Chinese out', async () => {
+test('a click into a view does not first put the cursor back, which would break the input of Chinese', async () => {
   const left = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
   const right = await addView(colorHtml('white'), { x: 300, y: 0, width: 300, height: 400 });
   await click(left.page, { x: 20, y: 20 });
@@ -236,7 +236,7 @@ test("an exercise that is written into a frame hears none of the client's own me
   await expect.poll(() => view.page.executeJavaScript('heard')).toEqual(['its own']);
 });
 
-test('a frame with `autofocus` leaves the keyboard to the student, also if its page has kept its window early', async () => {
+test('a frame with `autofocus` leaves the keyboard to the student, also if its `contentWindow` was read before it loaded', async () => {
   const typed = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
   await click(typed.page, { x: 20, y: 20 });
   await typeText(typed.page, 'wo');
@@ -445,7 +445,7 @@ test('a click on a view still hits it while the picture of the page below is tak
   await expect.poll(() => view.page.executeJavaScript('clicks')).toBe(sentCount);
 });
 
-test('keys and clicks between two pages do not mark the whole window as selected', async () => {
+test('keys and clicks between two pages do not select the whole window', async () => {
   const { host } = await (window.page as ShellPage).whenSeated();
   const expression = `document.activeElement.blur(); document.execCommand('selectAll'); getSelection().type`;
   const { result } = await host.session.send('Runtime.evaluate', { expression });
@@ -524,14 +524,14 @@ test('a double-click on "back" leads one page back', async () => {
   await expect.poll(() => page.url).toBe(homeUrl);
 });
 
-test('after history.back() a list stands where it was scrolled to', async () => {
+test('after history.back() a list is scrolled to where it was', async () => {
   await window.page.loadURL(real.servePage('<body style="height: 5000px">'));
   await window.page.executeJavaScript(`scrollTo(0, 1500); history.pushState('', '', '#lesson'); scrollTo(0, 0);
     history.back()`);
   await expect.poll(() => window.page.executeJavaScript('scrollY')).toBe(1500);
 });
 
-test('a page can ask what will soon come into its sight', async () => {
+test('a page can observe what will soon scroll into view', async () => {
   const { page } = await addView('<p style="position: absolute; top: 900px">picture');
   const checkSightScript = (margin: string) => `new Promise(done =>
     new IntersectionObserver(([{ isIntersecting }]) => done(isIntersecting), { ${margin}: '600px' })
@@ -566,7 +566,7 @@ test('a lazy picture appears in a frame as high as its page', async () => {
   await expect.poll(() => page.executeJavaScript('globalThis.asked')).toBe(true);
 });
 
-test('a page that begins a download while it loads is complete after that', async () => {
+test('a page that begins a download while it loads still finishes loading', async () => {
   const { page } = await addView(`<script>location.href = 'data:application/zip,'</script>`);
   expect([page.isLoading, await page.executeJavaScript('1')]).toEqual([false, 1]);
 });
@@ -624,7 +624,7 @@ test.each([
   await expect.poll(() => page.executeJavaScript('globalThis.heard')).toBe('next');
 });
 
-test('a menu in a frame of a frame stays if its script means a third one', async () => {
+test('a menu in a nested frame stays when its script navigates another frame', async () => {
   const host = 'old.localhost';
   const menuUrl = real.servePage(
     `<a href="#" onclick="parent.parent.main.location = 'about:blank'">on</a>`,
@@ -642,7 +642,7 @@ test('a menu in a frame of a frame stays if its script means a third one', async
   expect(await page.executeJavaScript('frames[0].frames[0].location.href')).toBe(`${menuUrl}#`);
 });
 
-test('a frame of a neighbouring host, whose window its page has kept early, reaches the top window', async () => {
+test('a frame of a neighbouring host, whose `contentWindow` was read before it loaded, reaches the top window', async () => {
   const frameUrl = real.servePage(
     `<script>navigator.serviceWorker.getRegistration().then(() => top.postMessage('finished', '*'))</script>`,
     'player.school.localhost',
@@ -658,7 +658,7 @@ test('a frame of a neighbouring host, whose window its page has kept early, reac
   await expect.poll(() => page.executeJavaScript('globalThis.heard')).toBe('finished');
 });
 
-test('a frame of a neighbouring host, whose window its page has kept early, can save as it is removed', async () => {
+test('a frame of a neighbouring host, whose `contentWindow` was read before it loaded, can save as it is removed', async () => {
   const frameUrl = real.servePage(
     `<script>addEventListener('unload', () => parent.postMessage('saved', '*'))</script>`,
     'player.school.localhost',

@@ -821,7 +821,8 @@ test("a stranger can't have courseware run a script with the student's session",
   const address = `${STRANGER}/courseware_local_app/editor/index.html?addition=${addition}`;
   await clickFrame(`${STRANGER}/page`, `top.location = ${JSON.stringify(address)}`);
   expect(school.seenCookies.join()).not.toContain(SECRET);
-  // The service links to the stranger's server, which redirects there. The client would know the folder's plain name.
+  // The service links to the stranger's server, which redirects there. "_" is escaped, so that the client doesn't recognise
+  // the folder's name.
   const link = `${STRANGER}/to?url=${encodeURIComponent(address).replaceAll('_', '%5F')}`;
   const { page } = room.currentWindow!;
   await page.loadURL(`${HOME}/page`);

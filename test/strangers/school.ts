@@ -1,6 +1,6 @@
 /**
- * A service with hosts of its own over https, and a stranger's host beside them. Every page of theirs does what it is
- * told by messages, so that a test can speak through a frame as well as through a page.
+ * A service with hosts of its own over https, and a stranger's host beside them. Each of their pages runs the code that it
+ * gets in messages, so that a test can also run code in frames.
  */
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';

@@ -116,7 +116,7 @@ async function runEverywhere(code: string): Promise<Partial<Record<Place, string
   return results;
 }
 
-/** Asks the frame of the page. One that was refused, or is just being replaced, never answers. */
+/** Runs the code in the page's frame. A frame that was refused, or is just being replaced, never answers. */
 const askFrameScript = (code: string) => `Promise.race([
   tellFrame(${JSON.stringify(code)}),
   new Promise(done => setTimeout(done, 1500, 'no answer')),
@@ -465,7 +465,7 @@ test.each<[place: Place, next: string, time: string]>([
   ["stranger's frame", COURSE, 'only then'],
   ["stranger in the page's place", HOME, 'always'],
 ])(
-  "a %s that leads itself to %s, and asks %s, doesn't get the student's session",
+  "a %s that navigates to %s, and sends requests %s, doesn't get the student's session",
   async (place, next, when) => {
     // Its frames have no bridge, which would send requests, too.
     openWindow('bw');
@@ -529,7 +529,7 @@ test("a frame that a stranger's page has written doesn't get the student's sessi
   expect(result).toBe('record of ');
 });
 
-test("the home page keeps the student's session after giving up a stranger's page that is half there", async () => {
+test("the home page keeps the student's session after giving up a stranger's half-loaded page", async () => {
   openWindow('home');
   await page.loadURL(PLACES['home page']);
   // The server sends less than it has announced.
@@ -689,7 +689,7 @@ test.each([
     view.destroy();
     return performance.now() - startTime;
   };
-  // A slow computer takes longer to hear so much, and the browser may still be busy with it.
+  // A slow computer needs longer for so many messages, and the browser may still be busy with them.
   await expect.poll(measureOpeningMs, { timeout: 60_000 }).toBeLessThan(1000);
 });
 
@@ -743,10 +743,10 @@ test("a stranger's page can't break the views that are opened after it", async (
   expect(widths).toEqual([210, 220]);
 });
 
-test("a stranger can't have pages loaded ahead of a click, past all limits", async () => {
+test("a stranger's frame can't prerender a page, which would get around all limits", async () => {
   openWindow('home');
   await page.loadURL(PLACES["stranger's frame"]);
-  // The browser loads nothing ahead while the page around is still loading.
+  // The browser prerenders nothing while the page around is still loading.
   await new Promise(resolve => setTimeout(resolve, 700));
   const addLinkScript = `document.head.append(
     Object.assign(document.createElement('link'), { rel: 'prerender', href: '${HOME}/act?ahead' })); 1`;
@@ -755,7 +755,7 @@ test("a stranger can't have pages loaded ahead of a click, past all limits", asy
   expect(school.seenCookies).toEqual([]);
 });
 
-test("a frame of the service isn't led by an error that repeats a text from outside", async () => {
+test("an error text that imitates the browser's own doesn't navigate a frame of the service", async () => {
   openWindow('home');
   await page.loadURL(PLACES['frame of its site']);
   const text = `Failed: The current window does not have permission to navigate the target frame to '${STRANGER}/page'.`;
@@ -767,7 +767,7 @@ test("a frame of the service isn't led by an error that repeats a text from outs
   expect(page.url).toContain(`${HOME}/around`);
 });
 
-test('a nested frame that leads the page around it elsewhere by `parent` is followed', async () => {
+test('a nested frame can navigate the page around it by `parent`', async () => {
   openWindow('home');
   const leadingScripts = [
     `parent.location.href = '${HOME}/page?0'`,
