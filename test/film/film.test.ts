@@ -168,7 +168,7 @@ test.each([{ start: 3000 }, { seek: 3000 }])('a film that opens beyond its end e
 test.runIf(process.platform === 'linux')(
   "a film keeps playing when the browser's audio service crashes",
   async () => {
-    const events = callInPage(
+    const whenPlayed = callInPage(
       'playToEnd',
       createFilm('sound', () => {}),
       73,
@@ -177,7 +177,7 @@ test.runIf(process.platform === 'linux')(
     const listServices = () => listBrowserPids(real.shell.application.profile, 'audio.mojom.AudioService');
     await expect.poll(listServices).toHaveLength(1);
     process.kill(Number(listServices()[0]), 'SIGKILL');
-    expect(await events).toEqual([...START_EVENTS, 'onCompleted 80']);
+    expect(await whenPlayed).toEqual([...START_EVENTS, 'onCompleted 80']);
   },
 );
 
@@ -185,10 +185,10 @@ test('a film whose drive was gone for a moment plays without interruption', asyn
   const playlistPath = createFilm('away', () => {});
   const piecePath = join(dirname(playlistPath), 'seg-5.ts');
   renameSync(piecePath, `${piecePath}.away`);
-  const events = callInPage('playToEnd', playlistPath, 45);
+  const whenPlayed = callInPage('playToEnd', playlistPath, 45);
   await delay(2000);
   renameSync(`${piecePath}.away`, piecePath);
-  expect(await events).toEqual([...START_EVENTS, 'onCompleted 80']);
+  expect(await whenPlayed).toEqual([...START_EVENTS, 'onCompleted 80']);
 });
 
 test('a film without sound plays to its end', async () => {

@@ -348,7 +348,7 @@ test('a page that tries to break out of a frame is shown, and not loaded again a
 
 test('a page gets all messages of a frame that it removes at the first one', async () => {
   await page.loadURL(`${baseUrl}/page`);
-  const messages = run(`new Promise(done => {
+  const whenReceived = run(`new Promise(done => {
     const heard = [];
     const frame = document.createElement('iframe');
     addEventListener('message', ({ data }) => {
@@ -360,7 +360,7 @@ test('a page gets all messages of a frame that it removes at the first one', asy
     frame.src = '${baseUrl.replace('localhost', '127.0.0.1')}/two-messages';
     document.body.append(frame);
   })`);
-  expect(await messages).toEqual([1, 2]);
+  expect(await whenReceived).toEqual([1, 2]);
 });
 
 test("a monitoring library finds the browser's own `fetch`, in the page or in a frame that it removes", async () => {

@@ -44,11 +44,11 @@ test('a view that crashes reports it and can load again, and the other views kee
     await addView('three.localhost'),
   ];
   const whenCrashed = nextEvent(two!.page, 'process-gone');
-  const errorKind = two!.page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
+  const whenFailed = two!.page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
   const { session } = two!.page as never as { session: { send(method: string): Promise<unknown> } };
   session.send('Page.crash').catch(() => {});
   expect((await whenCrashed)[0].reason).toBe('crashed');
-  expect(await errorKind).toBe('crashed');
+  expect(await whenFailed).toBe('crashed');
   await expect(two!.page.executeJavaScript('1')).rejects.toMatchObject({ kind: 'crashed' });
   expect(await one!.page.executeJavaScript('document.title')).toBe('view');
   expect(await three!.page.executeJavaScript('document.title')).toBe('view');
@@ -61,11 +61,11 @@ test('a view that crashes reports it and can load again, and the other views kee
 test('a page that crashes in its first moments rejects its load', async () => {
   const view = real.shell.windows.createView();
   window.addView(view);
-  const errorKind = view.page.loadURL(real.servePage('', 'young.localhost')).catch(error => error.kind);
+  const whenFailed = view.page.loadURL(real.servePage('', 'young.localhost')).catch(error => error.kind);
   const { page } = view as never as { page: { session?: { send(method: string): Promise<unknown> } } };
   await expect.poll(() => page.session, { interval: 1 }).toBeTruthy();
   page.session!.send('Page.crash').catch(() => {});
-  expect(await errorKind).toBe('crashed');
+  expect(await whenFailed).toBe('crashed');
   view.destroy();
 });
 
@@ -189,9 +189,9 @@ test('a load that fails rejects with the reason, and the page can load again', a
     real.servePage('<script>location.replace("/1")</script><img src="http://127.0.0.1:9/x">'),
   );
   await first.catch(error => expect(error.code).toBe(-3));
-  const overtakenCode = page.loadURL(real.servePage('a')).catch(error => error.code);
+  const whenOvertaken = page.loadURL(real.servePage('a')).catch(error => error.code);
   await page.loadURL(real.servePage('<title>b</title>'));
-  expect(await overtakenCode).toBe(-3);
+  expect(await whenOvertaken).toBe(-3);
   expect(await page.executeJavaScript('document.title')).toBe('b');
 });
 
@@ -199,11 +199,11 @@ test('a load can be stopped, and the page stays what it was', async () => {
   const { page } = window;
   await page.loadURL(real.servePage('<title>stays</title>'));
   real.shell.network.hooks.onBeforeRequest(() => new Promise(() => {}));
-  const errorCode = page.loadURL(real.servePage('never comes')).catch(error => error.code);
+  const whenFailed = page.loadURL(real.servePage('never comes')).catch(error => error.code);
   await expect.poll(() => page.isLoading).toBe(true);
   await new Promise(resolve => setTimeout(resolve, 200));
   page.stop();
-  expect(await errorCode).toBe(-3);
+  expect(await whenFailed).toBe(-3);
   real.shell.network.hooks.onBeforeRequest(null);
   expect(await page.executeJavaScript('document.title')).toBe('stays');
 });
@@ -297,14 +297,16 @@ test.skipIf(process.platform === 'win32')(
     window.addView(view);
     await (view.page as ShellPage).whenSeated();
     process.kill(real.engine.pid, 'SIGSTOP');
-    const firstCode = view.page.loadURL(real.servePage('', 'first.localhost')).catch(error => error.code);
+    const whenFirstFailed = view.page
+      .loadURL(real.servePage('', 'first.localhost'))
+      .catch(error => error.code);
     await delay(1000);
-    const lastLoad = view.page.loadURL(real.servePage('<title>last</title>', 'last.localhost'));
+    const whenLastLoaded = view.page.loadURL(real.servePage('<title>last</title>', 'last.localhost'));
     // By now the first load has had no answer for three seconds.
     await delay(2500);
     process.kill(real.engine.pid, 'SIGCONT');
-    await lastLoad;
-    expect(await firstCode).toBe(-3);
+    await whenLastLoaded;
+    expect(await whenFirstFailed).toBe(-3);
     expect(await view.page.executeJavaScript('document.title')).toBe('last');
     view.destroy();
   },
@@ -415,11 +417,11 @@ test('a killed browser is reported, and running calls fail', async () => {
   const killed = await startRealShell();
   const { page } = killed.shell.windows.create();
   await page.loadURL(killed.servePage('x'));
-  const errorKind = page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
+  const whenFailed = page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
   const whenGone = new Promise(resolve => killed.engine.onGone(resolve));
   process.kill(killed.engine.pid, 'SIGKILL');
   expect(await whenGone).toMatchObject({ reason: 'killed', type: 'Browser' });
-  expect(await errorKind).toBe('closed');
+  expect(await whenFailed).toBe('closed');
   await killed[Symbol.asyncDispose]();
 });
 

@@ -96,10 +96,12 @@ test('values arrive unchanged in both directions', async () => {
   const plain = { a: undefined, b: null, at: new Date(7), bytes: new Uint8Array([1, 2]), deep: [{ n: -0 }] };
   // So long that it is sent in pieces, some of which end inside a character.
   const value = { ...plain, long: '.😀'.repeat(30_000) };
-  const received = new Promise(resolve => real.shell.messages.once('back', (_event, got) => resolve(got)));
+  const whenReceived = new Promise(resolve =>
+    real.shell.messages.once('back', (_event, got) => resolve(got)),
+  );
   await page.executeJavaScript(`api.on('there', got => api.send('back', got))`);
   page.send('there', value);
-  expect(await received).toStrictEqual(value);
+  expect(await whenReceived).toStrictEqual(value);
 });
 
 test("a request is answered, or fails with the handler's error, or fails if there is no handler", async () => {
@@ -186,11 +188,13 @@ test('an answer reaches the page while its next document is on its way', async (
     return {};
   });
   onTestFinished(real.shell.messages.handle('late', () => 'in time'));
-  const received = new Promise(resolve => real.shell.messages.once('got', (_event, value) => resolve(value)));
+  const whenReceived = new Promise(resolve =>
+    real.shell.messages.once('got', (_event, value) => resolve(value)),
+  );
   const targetUrl = `${real.servePage('next')}?slow`;
   await page.executeJavaScript(`location.href = '${targetUrl}';
     setTimeout(() => api.request('late').then(value => api.send('got', value)), 100)`);
-  expect(await received).toBe('in time');
+  expect(await whenReceived).toBe('in time');
   continueNavigation();
   await expect.poll(() => page.url).toBe(targetUrl);
   real.shell.network.hooks.onBeforeRequest(null);

@@ -163,8 +163,8 @@ test.each([
   await window.page.loadURL(real.servePage(where === 'the page' ? filmHtml : frameHtml()));
   await expect.poll(() => readTaskBar().at(-1)?.name).toBe('Film');
   for (const way of ['Escape', 'its button']) {
-    const fill = () => click(window.page, { x: 475, y: 275 }).then(() => window.isFullScreen());
-    await expect.poll(fill, { interval: 1000 }).toBe(true);
+    const fillScreen = () => click(window.page, { x: 475, y: 275 }).then(() => window.isFullScreen());
+    await expect.poll(fillScreen, { interval: 1000 }).toBe(true);
     // The button has left this place, where a click on it would keep the student in full screen.
     await click(window.page, { x: 1895, y: 1055 });
     if (way === 'Escape') execFileSync('xdotool', ['key', way]);
@@ -194,13 +194,13 @@ test('a film in a frame, which the browser draws above all views, leaves full sc
     'film.localhost',
   );
   const { page } = await addView(0, `<iframe src="${filmUrl}" allow="fullscreen"></iframe>`);
-  const fill = () => click(page, { x: 50, y: 50 }).then(() => window.isFullScreen());
-  await expect.poll(fill, { interval: 1000 }).toBe(true);
+  const fillScreen = () => click(page, { x: 50, y: 50 }).then(() => window.isFullScreen());
+  await expect.poll(fillScreen, { interval: 1000 }).toBe(true);
   // Else Esc would have no effect.
   await expect.poll(() => page.isFocused()).toBe(true);
   const question = await addView(300, 'question');
   await expect.poll(() => window.isFullScreen()).toBe(false);
-  await expect.poll(fill, { interval: 1000 }).toBe(true);
+  await expect.poll(fillScreen, { interval: 1000 }).toBe(true);
   window.raiseView(question);
   await expect.poll(() => window.isFullScreen()).toBe(false);
 });
@@ -424,9 +424,9 @@ test.each([
   await expect.poll(() => onCrash.mock.calls.length).toBe(1);
   expect(real.shell.windows.isDialogOpen).toBe(false);
   // The window's own page may still ask.
-  const answer = window.page.executeJavaScript('confirm()');
+  const whenAnswered = window.page.executeJavaScript('confirm()');
   await press();
-  expect(await answer).toBe(true);
+  expect(await whenAnswered).toBe(true);
 });
 
 test('a window that is closed while it shows a dialog emits its event, and the next window opens', async () => {
@@ -478,10 +478,10 @@ test('a dialog stays open when other pages of its process are closed or replaced
     closed.destroy();
     replaced.page.loadURL(view.page.url).catch(() => {});
   });
-  const answer = view.page.executeJavaScript(`console.log('They may go'); confirm()`);
+  const whenAnswered = view.page.executeJavaScript(`console.log('They may go'); confirm()`);
   await new Promise(resolve => setTimeout(resolve, 4000));
   await press();
-  expect(await answer).toBe(true);
+  expect(await whenAnswered).toBe(true);
   replaced.destroy();
   real.shell.windows.busyLimit = originalLimit;
 });

@@ -406,9 +406,9 @@ test('clicks hit a page while pictures of a part of it are taken', async () => {
   // Waits for the page's first paint: the engine drops earlier clicks.
   await hover(window.page, { x: 200, y: 200 });
   const part = { x: 290, y: 100, width: 20, height: 10 };
-  const pictures = Promise.all(Array.from({ length: 5 }, () => window.page.capture(part)));
+  const whenTaken = Promise.all(Array.from({ length: 5 }, () => window.page.capture(part)));
   let isTaken = false;
-  pictures.finally(() => {
+  whenTaken.finally(() => {
     isTaken = true;
   });
   const expected: number[] = [];
@@ -422,7 +422,7 @@ test('clicks hit a page while pictures of a part of it are taken', async () => {
     expected.push(200);
   }
   await expect.poll(() => window.page.executeJavaScript('clicks')).toEqual(expected);
-  const [picture] = await pictures;
+  const [picture] = await whenTaken;
   expect([await colorAt(picture!, 5, 5), await colorAt(picture!, 15, 5)]).toEqual([GREEN, BLUE]);
 });
 
@@ -430,7 +430,7 @@ test('a click on a view still hits it while the picture of the page below is tak
   const view = await addView('<body><script>clicks = 0; onclick = () => clicks++</script>');
   await hover(view.page, { x: 200, y: 200 });
   let isTaken = false;
-  const picture = window.page.capture().finally(() => {
+  const whenTaken = window.page.capture().finally(() => {
     isTaken = true;
   });
   const { host } = await (window.page as ShellPage).whenSeated();
@@ -441,7 +441,7 @@ test('a click on a view still hits it while the picture of the page below is tak
       await host.session.send('Input.dispatchMouseEvent', { type, ...mouse });
     }
   }
-  await picture;
+  await whenTaken;
   await expect.poll(() => view.page.executeJavaScript('clicks')).toBe(sentCount);
 });
 

@@ -281,10 +281,10 @@ test('dragging a drag region moves the window, except from its no-drag parts', a
   );
   // On a busy computer the window appears in another place first.
   await expect.poll(() => window.page.executeJavaScript('screenX')).toBe(100);
-  const path = (x: number) => [0, 10, 20, 30].map(step => ({ x: x + step, y: 10 + step }));
-  await drag(window.page, path(5));
+  const pathFrom = (x: number) => [0, 10, 20, 30].map(step => ({ x: x + step, y: 10 + step }));
+  await drag(window.page, pathFrom(5));
   expect(window.getBounds()).toMatchObject({ x: 100, y: 100 });
-  await drag(window.page, path(200));
+  await drag(window.page, pathFrom(200));
   await expect.poll(() => window.getBounds().x).toBeGreaterThan(100);
   window.destroy();
 });

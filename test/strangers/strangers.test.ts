@@ -312,15 +312,15 @@ describe('requests', () => {
   });
 
   test('only pages of the service can register service workers, and only for their own origin', async () => {
-    const register = (script: string, scope: string) =>
+    const registerScript = (script: string, scope: string) =>
       `navigator.serviceWorker.register('${script}/worker.js', { scope: '${scope}/' })
         .then(worker => worker.unregister())`;
-    expect(await runAt('home page', register(HOME, HOME))).toBe('true');
+    expect(await runAt('home page', registerScript(HOME, HOME))).toBe('true');
     const stranger = "stranger in the page's place";
     for (const host of [HOME, STRANGER])
-      expect(await runAt(stranger, register(host, host))).toContain('SecurityError');
+      expect(await runAt(stranger, registerScript(host, host))).toContain('SecurityError');
     // This call would crash the engine if it got there.
-    expect(await runAt(stranger, register(STRANGER, HOME))).toContain('SecurityError');
+    expect(await runAt(stranger, registerScript(STRANGER, HOME))).toContain('SecurityError');
   });
 
   test('only pages of the service can use the camera and the clipboard, and none can record the screen', async () => {
@@ -389,12 +389,12 @@ describe('requests', () => {
   test("the service's requests don't wait for a stranger's cookies", async () => {
     const slowStore = new Promise<void>(resolve => setTimeout(resolve, 5000));
     const { cookies } = shell.network as unknown as { cookies: CookieStore };
-    const storing = vi.spyOn(cookies, 'storeLines').mockReturnValue(slowStore);
+    const storeSpy = vi.spyOn(cookies, 'storeLines').mockReturnValue(slowStore);
     await page.loadURL(PLACES["stranger's frame"]);
     await page.executeJavaScript(`tellFrame("void fetch('${STRANGER}/sign-in')")`);
-    await expect.poll(() => storing.mock.calls.length).toBe(1);
+    await expect.poll(() => storeSpy.mock.calls.length).toBe(1);
     expect(await Promise.race([page.executeJavaScript(fetchRecordScript), slowStore])).toContain(SECRET);
-    storing.mockRestore();
+    storeSpy.mockRestore();
   });
 });
 
@@ -1084,7 +1084,7 @@ test('messages that the client sends to a page reach only pages of the service',
 
 test('every channel that the main process serves refuses strangers', async () => {
   const { IpcLog } = await import('../../src/base/log/logger');
-  const errorLog = vi.spyOn(IpcLog, 'error');
+  const errorSpy = vi.spyOn(IpcLog, 'error');
   const registry = shell.messages as MessageRegistry;
   const { listeners, handlers, syncHandlers } = registry as unknown as Record<string, Map<string, unknown>>;
   for (const window of shell.windows.all()) window.destroy();
@@ -1101,6 +1101,6 @@ test('every channel that the main process serves refuses strangers', async () =>
     return answered;
   })()`);
   expect(answeredNames).toEqual([]);
-  const listRefused = () => errorLog.mock.calls.map(([text]) => String(text).split(': ')[0]);
+  const listRefused = () => errorSpy.mock.calls.map(([text]) => String(text).split(': ')[0]);
   await vi.waitFor(() => expect(listRefused()).toEqual(expect.arrayContaining([...listeners!.keys()])));
 });

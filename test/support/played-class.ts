@@ -74,9 +74,9 @@ export class PlayedClass {
   async begin(changes: Partial<LectureRoomConfig> = {}): Promise<unknown> {
     const config = { containerConfig: this.writePackages(), isAI: false, ...changes } as LectureRoomConfig;
     this.manager._bootstrap(config, this.createWindow());
-    const started = new Promise(resolve => this.manager.whenPermanentInitDone(resolve));
+    const whenStarted = new Promise(resolve => this.manager.whenPermanentInitDone(resolve));
     this.manager._start();
-    return started;
+    return whenStarted;
   }
 
   end(): void {
