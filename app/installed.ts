@@ -11,12 +11,12 @@ import {
   hasFailedTrial,
   needsComparison,
 } from '../src/base/files/program-trial';
-import { fallbackProgram, removeDamaged, unpackArchive } from '../src/base/files/resource-archive';
+import { fallbackProgram, removeDamagedFiles, unpackArchive } from '../src/base/files/resource-archive';
 import { findFolder } from '../src/shell/application/system-folders';
 import { showErrorBoxSync } from '../src/shell/desktop/dialogs';
 import { readTextSync } from '../src/shell/tools/held-files';
 import { finishHotUpdate } from '../src/update/hot/finish-hot-update';
-import { resourceFiles } from '../src/update/hot/resources';
+import { resourcePaths } from '../src/update/hot/resources';
 import { REASONS_BY_CODE, type Reason, SENTENCES } from './failure-sentences';
 
 /** Name of the data folder. It is put in when the client is packaged, because the configuration may be damaged. */
@@ -68,7 +68,7 @@ function startVersion(folder: string, script: string): void {
   } catch (error) {
     console.error('the client does not load:', error);
     // A file may have been damaged on the disk since it was unpacked: the next start unpacks it again.
-    const isDamaged = removeDamaged(folder);
+    const isDamaged = removeDamagedFiles(folder);
     const refusal = refusalIn(error);
     endTrial(isDamaged || refusal ? 'excused' : 'failed');
     const previousVersion =
@@ -95,7 +95,7 @@ function runScript(path: string): void {
 
 /** Returns the client's folder, and tells the client where it is and how it is configured. */
 function prepareClient(): string {
-  const { archive, config } = resourceFiles(join(dirname(process.execPath), 'resources'));
+  const { archive, config } = resourcePaths(join(dirname(process.execPath), 'resources'));
   let folder: string | undefined;
   delete process.env.VELMORA_WAY_BACK;
   try {

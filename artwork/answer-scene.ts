@@ -41,21 +41,21 @@ interface Scene {
   look: keyof typeof RIBBONS;
   acting: Parameters<typeof actor>[0];
   /** Where the ribbon stands; the paper hangs from it. */
-  line: number;
-  paper: Point;
+  ribbonY: number;
+  paperSize: Point;
 }
 
 /** Returns a scene's layers, the front one first. Those in `backdrop` lie behind the bird and in front of the beams. */
 export function answerScene(
-  { size: [width, height], loop, headline, look, acting, line, paper: sheet }: Scene,
+  { size: [width, height], loop, headline, look, acting, ribbonY, paperSize }: Scene,
   backdrop: readonly Layer[],
 ): Layer[] {
   const middle = width / 2;
   const { from, until } = loop;
-  const feet = line - 108;
+  const feet = ribbonY - 108;
   return [
-    ribbon(headline, RIBBONS[look], { at: [middle, line], scale: swaying(100, 103, loop) }),
-    paper(sheet, RIBBONS[look].color, { at: [middle, line + sheet[1] / 2 - 4] }),
+    ribbon(headline, RIBBONS[look], { at: [middle, ribbonY], scale: swaying(100, 103, loop) }),
+    paper(paperSize, RIBBONS[look].color, { at: [middle, ribbonY + paperSize[1] / 2 - 4] }),
     actor({ at: swaying<Point>([middle, feet], [middle, feet - 12], loop), ...acting }),
     ...backdrop,
     // The beams look the same after a twelfth of a turn.

@@ -8,7 +8,7 @@ import { crc32, deflateSync } from 'node:zlib';
  * Returns a square PNG in one colour, such as "#fff3c4". `strength` is its opacity, from 0 to 1, at a distance from the
  * centre (1 at the edges) and an angle in radians.
  */
-export function light(
+export function lightPng(
   size: number,
   color: string,
   strength: (distance: number, turn: number) => number,

@@ -8,16 +8,16 @@ interface Result {
   headline: string;
   mood: Mood;
   look: keyof typeof RIBBONS;
-  card: string;
+  cardColor: string;
   with?: string;
   isParty?: boolean;
 }
 const STAGE_SIZE: Point = [715, 715];
 
-export function resultCard({ headline, mood, look, card, with: prop, isParty }: Result, film: Film) {
+export function resultCard({ headline, mood, look, cardColor, with: prop, isParty }: Result, film: Film) {
   const [from, until] = film.frames;
   const loop = { from, until };
-  const paper = `<rect width="640" height="430" rx="56" fill="${RIBBONS[look].color}"/><rect x="12" y="12" width="616" height="406" rx="46" fill="${card}"/>`;
+  const paper = `<rect width="640" height="430" rx="56" fill="${RIBBONS[look].color}"/><rect x="12" y="12" width="616" height="406" rx="46" fill="${cardColor}"/>`;
   const layers: Layer[] = [
     ribbon(headline, RIBBONS[look], { at: [357, 288], scale: 108 }),
     picture(paper, [640, 430], { at: [357, 478] }),

@@ -1,7 +1,7 @@
 /** Parts of many animations: the bird with moving wings, headlines on ribbons, stars, confetti, beams of light. */
 import { BIRD_SIZE, bird, MINT, type Mood } from './bird';
 import { letters } from './letters';
-import { light } from './light';
+import { lightPng } from './light';
 import {
   type Key,
   type Layer,
@@ -23,7 +23,14 @@ export const COLORS = {
   sky: '#8fd3ea',
   paper: '#ffffff',
 } as const;
-export const PARTY = [COLORS.sun, COLORS.coral, COLORS.mint, COLORS.sky, '#c9a4f0', COLORS.paper] as const;
+export const PARTY_COLORS = [
+  COLORS.sun,
+  COLORS.coral,
+  COLORS.mint,
+  COLORS.sky,
+  '#c9a4f0',
+  COLORS.paper,
+] as const;
 
 const ACTOR_SIZE: Point = [320, 300];
 const RAY_COUNT = 12;
@@ -126,7 +133,7 @@ export function sparkles(places: readonly Point[], { from = 0, until = 100, step
 }
 
 /** A seeded random number generator: the numbers, between 0 and 1, are the same in every build. */
-export function dice(seed: number): () => number {
+export function createDice(seed: number): () => number {
   let state = seed;
   return () => {
     state = (state * 16807) % 2147483647;
@@ -145,12 +152,12 @@ interface Burst {
 
 /** Paper flies up from a point, turns and sinks. */
 export function confetti(at: Point, { from, length, reach, count = 18, seed = 7 }: Burst): Layer[] {
-  const roll = dice(seed);
+  const roll = createDice(seed);
   return Array.from({ length: count }, (_, index) => {
     const aside = (roll() * 2 - 1) * reach[0];
     const up = reach[1] * (0.45 + roll() * 0.55);
     const [width, height] = [10 + roll() * 12, 8 + roll() * 8];
-    const color = PARTY[index % PARTY.length]!;
+    const color = PARTY_COLORS[index % PARTY_COLORS.length]!;
     const top: Point = [at[0] + aside * 0.8, at[1] - up];
     const drawing =
       index % 3 === 0
@@ -177,7 +184,7 @@ export function confetti(at: Point, { from, length, reach, count = 18, seed = 7 
 
 /** Rays of light, to turn slowly behind something good. */
 export function beams(radius: number, placing: Placing, color = '#fff3c4'): Layer {
-  const rays = light(256, color, (distance, turn) => {
+  const rays = lightPng(256, color, (distance, turn) => {
     const distanceFromRay = Math.abs((((turn / (2 * Math.PI)) * RAY_COUNT + RAY_COUNT) % 1) - 0.5);
     const edge = Math.min(1, Math.max(0, (0.21 - distanceFromRay) * 24 * distance + 0.5));
     return 0.75 * edge * Math.min(1, (1 - distance) / 0.85);

@@ -8,7 +8,7 @@ import type { RunningEngine } from '../src/shell/engine/engine-start';
 import { browserBinary, findBrowser } from '../src/shell/engine/find-browser';
 import { startEngine } from '../src/shell/engine/launcher';
 import { DesktopShell } from '../src/shell/shell';
-import { hostPage } from '../src/shell/windows/host-page';
+import { hostPageHtml } from '../src/shell/windows/host-page';
 import { median, serve } from './measuring';
 
 /**
@@ -93,7 +93,10 @@ async function openShell(folder: string): Promise<{ shell: DesktopShell; engine:
   shell.application.setPath('userData', folder);
   const settings = await shell.network.engineSettings();
   const switches = new Map([...settings.switches, ['headless', 'new'] as const]);
-  const engine = await startEngine({ ...settings, profile: shell.application.profile, switches }, hostPage());
+  const engine = await startEngine(
+    { ...settings, profileFolder: shell.application.profileFolder, switches },
+    hostPageHtml(),
+  );
   await shell.attach(engine);
   return { shell, engine };
 }

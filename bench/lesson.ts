@@ -8,11 +8,11 @@ import type { DrivenClient } from '../driver/client';
 import { startStandIn } from '../scripts/stand-in';
 import { sourceTypes } from '../service/courseware/catalogue';
 import {
-  askQuestion,
   basketQuestion,
   fenceQuestion,
-  showSolution,
-  turnTo,
+  pageSignal,
+  questionSignal,
+  solutionSignal,
 } from '../service/courseware/lesson';
 import { classServer } from '../service/peers/class';
 import { openClient } from './client';
@@ -33,7 +33,7 @@ export async function measureLesson() {
     const questionPageId = await openLesson(client);
     const room = await findClassRoom(client);
     const inClientMs = await measureArrival(client, questionPageId, () =>
-      room.send(showSolution('choice', { solution: 1 }), 'NORMAL'),
+      room.send(solutionSignal('choice', { solution: 1 }), 'NORMAL'),
     );
     const overSocketMs = await measureBareSocket(client, questionPageId);
     return { inClientMs, overSocketMs };
@@ -46,7 +46,7 @@ export async function measureLesson() {
 
 export async function findClassRoom(client: DrivenClient) {
   const { url } = await client.page('/student/mix-room-live/room', 30_000);
-  return classServer.room(new URL(url).searchParams.get('liveRoomId')!);
+  return classServer.getRoom(new URL(url).searchParams.get('liveRoomId')!);
 }
 
 /** Opens a lesson with three pieces of courseware. Returns the page of the question. */
@@ -59,9 +59,9 @@ export async function openLesson(client: DrivenClient): Promise<number> {
   const room = await findClassRoom(client);
   await client.page(`/${sourceTypes.pages}_`, 30_000);
   room.stop();
-  room.send(turnTo(1));
-  room.send(askQuestion('drag', { interactId: 1, question: basketQuestion }));
-  room.send(askQuestion('choice', { interactId: 2, question: fenceQuestion }));
+  room.send(pageSignal(1));
+  room.send(questionSignal('drag', { interactId: 1, question: basketQuestion }));
+  room.send(questionSignal('choice', { interactId: 2, question: fenceQuestion }));
   await client.page(`/${sourceTypes.drag}_`, 30_000);
   const questionPage = await client.page(`/${sourceTypes.choice}_`, 30_000);
   await client.until(questionPage.id, `document.querySelector('label') !== null`);

@@ -28,7 +28,7 @@ export class DrivenClient {
 
   readonly process: ChildProcess;
   /** The exit code, once it has ended. */
-  readonly ended: Promise<number | null>;
+  readonly whenEnded: Promise<number | null>;
   readonly announcements: { name: string; uptimeMs: number }[] = [];
   /** Everything it printed, when `stdio` is "pipe". */
   output = '';
@@ -53,9 +53,9 @@ export class DrivenClient {
     this.process.stdout?.on('data', data => (this.output += data));
     this.process.stderr?.on('data', data => (this.output += data));
     this.process.on('message', message => this.handleReport(message as Report));
-    this.ended = new Promise(resolve => this.process.once('exit', code => resolve(code)));
+    this.whenEnded = new Promise(resolve => this.process.once('exit', code => resolve(code)));
     DrivenClient.all.push(this);
-    this.ended.then(() => {
+    this.whenEnded.then(() => {
       for (const { reject } of this.pendingCommands.values()) reject(new Error('the client has ended'));
     });
   }
@@ -99,7 +99,7 @@ export class DrivenClient {
 
   async quit(): Promise<number | null> {
     await this.send('quit').catch(() => {});
-    return this.ended;
+    return this.whenEnded;
   }
 
   /** Photographs all visible windows as "<stage>-<id>.png". Windows that close meanwhile are left out. */

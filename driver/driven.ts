@@ -8,7 +8,7 @@ import { globalEventHub, IAppGlobalEventEnumV2 } from '../src/base/events/lifecy
 import { application, windows } from '../src/shell';
 import type { Page, Point } from '../src/shell/types';
 import type { ShellWindow } from '../src/shell/windows/window';
-import { click, crash, crashBrowser, drag, hover, pressKey, swipe, typeText } from './input';
+import { click, crashBrowser, crashPage, drag, hover, pressKey, swipe, typeText } from './input';
 import type { Command, Commands, PageSummary, Report } from './protocol';
 import { scenes } from './scenes';
 
@@ -69,7 +69,7 @@ const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => u
     const picture = await window.capture();
     await writeFile(path, await picture.toPNG());
   },
-  crash: id => crash(pageOf(id)),
+  crash: id => crashPage(pageOf(id)),
   crashBrowser: () => crashBrowser(windows.all()[0]!.page),
   close: id => (windows.byId(id) as ShellWindow | null)?.closeForUser(),
   scene: (name, args) => (scenes[name] as (...args: unknown[]) => unknown)(...args),

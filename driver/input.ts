@@ -161,7 +161,7 @@ async function sendInput<Method extends `Input.${string}` & keyof EngineCalls>(
 }
 
 /** Crashes the page's process, which can't answer the command. */
-export function crash(page: Page): void {
+export function crashPage(page: Page): void {
   (page as ShellPage).session?.send('Page.crash').catch(() => {});
 }
 

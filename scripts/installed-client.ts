@@ -5,11 +5,11 @@ import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import { checkArchive, writeArchive } from '../src/base/files/resource-archive';
 import type { RuntimeConfig } from '../src/config';
-import { CONFIG_PATH, resourceFiles } from '../src/update/hot/resources';
+import { CONFIG_PATH, resourcePaths } from '../src/update/hot/resources';
 import { signManifest } from '../src/update/signature';
 import { makeProgram, type System } from './installed-program';
 import { findTestedNode } from './shipped-node';
-import { zipOf } from './zip';
+import { createZip } from './zip';
 
 /**
  * Lays the client as an installed program into `folder`. `appRoot` is the folder of the built client. With
@@ -21,7 +21,7 @@ export async function packageClient(
   appRoot: string,
   nodePath?: string,
 ): Promise<void> {
-  const { archive: archivePath, config: configPath } = resourceFiles(join(folder, 'resources'));
+  const { archive: archivePath, config: configPath } = resourcePaths(join(folder, 'resources'));
   await rm(folder, { recursive: true, force: true });
   await mkdir(dirname(archivePath), { recursive: true });
   await archiveClient(archivePath, appRoot);
@@ -36,7 +36,7 @@ export async function packageForHere(folder: string, appRoot: string): Promise<v
 }
 
 /** Makes the zip file that the service offers as a hot update. With a private key, it is signed. */
-export async function updateBundle(appRoot: string, key?: KeyObject): Promise<Buffer> {
+export async function createUpdateBundle(appRoot: string, key?: KeyObject): Promise<Buffer> {
   const archivePath = join(await mkdtemp(join(tmpdir(), 'velmora-bundle-')), 'asar');
   await archiveClient(archivePath, appRoot);
   const header = checkArchive(archivePath);
@@ -50,18 +50,18 @@ export async function updateBundle(appRoot: string, key?: KeyObject): Promise<Bu
     'updateDir/update.json': JSON.stringify(key ? signManifest(manifest, key) : manifest),
   };
   await rm(dirname(archivePath), { recursive: true });
-  return zipOf(files);
+  return createZip(files);
 }
 
 async function archiveClient(archivePath: string, appRoot: string): Promise<void> {
-  await writeArchive(archivePath, appRoot, await shippedFiles(appRoot));
+  await writeArchive(archivePath, appRoot, await listShippedFiles(appRoot));
 }
 
 /**
  * The built client's files without source maps, and without pages for hosting: these load a script from the network, and
  * whatever runs in a page of the client may start programs.
  */
-export async function shippedFiles(appRoot: string): Promise<string[]> {
+export async function listShippedFiles(appRoot: string): Promise<string[]> {
   const entries = await readdir(appRoot, { recursive: true, withFileTypes: true });
   const files = entries.filter(entry => entry.isFile() && !/\.map$|-hycache\.html$/.test(entry.name));
   const paths = files.map(({ parentPath, name }) => relative(appRoot, join(parentPath, name)));

@@ -10,7 +10,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { CONFIG_PATH } from '../src/update/hot/resources';
 import { APP_ROOT, build } from './build';
-import { packageClient, updateBundle } from './installed-client';
+import { createUpdateBundle, packageClient } from './installed-client';
 import { type System, systems } from './installed-program';
 import { LICENCES_FILE, readLicences } from './licences';
 import { fetchNodeLicence } from './shipped-node';
@@ -46,5 +46,5 @@ for (const system of requestedSystems.length > 0 ? requestedSystems : systems) {
 // The version is part of the file's name, because clients count failures by that name.
 await writeFile(
   join(outFolder, `update-${config.appVersionCode}.zip`),
-  await updateBundle(APP_ROOT, signingKey),
+  await createUpdateBundle(APP_ROOT, signingKey),
 );

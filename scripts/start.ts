@@ -46,7 +46,7 @@ if (isVisible) {
   const client = new DrivenClient({ env, args: process.argv.slice(2), stdio: 'inherit', logDescriptor });
   const timer = setInterval(() => client.photograph(outFolder).catch(() => {}), PHOTOGRAPH_EVERY_MS);
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => client.quit());
-  const code = await client.ended;
+  const code = await client.whenEnded;
   clearInterval(timer);
   process.exit(code ?? 0);
 }

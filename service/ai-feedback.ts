@@ -2,7 +2,7 @@
 import type { AiUIInjectMessage } from '../pages/overlays/ai/vocabulary';
 import type { Solution } from './courseware/questions';
 import { answerOf } from './peers/answers';
-import { aiLesson } from './room-facts';
+import { aiSignals } from './room-facts';
 
 export type Feedback = Pick<AiUIInjectMessage, 'type' | 'params'>;
 
@@ -30,6 +30,6 @@ const isRight = (value: unknown, solution: Solution['solution']) =>
 
 /** Finds the solution of a question. The lesson has it in the signal that follows the question's own. */
 function solutionOf(interactId: number): Solution['solution'] | undefined {
-  const index = aiLesson.findIndex(({ signal }) => signal.data.interactId === interactId);
-  return index < 0 ? undefined : (aiLesson[index + 1]?.signal.data as Solution | undefined)?.solution;
+  const index = aiSignals.findIndex(({ signal }) => signal.data.interactId === interactId);
+  return index < 0 ? undefined : (aiSignals[index + 1]?.signal.data as Solution | undefined)?.solution;
 }

@@ -40,7 +40,7 @@ const question = (tid: number, text: string, options: string[], right: number, f
   figure,
 });
 
-export const practices: readonly PracticePlan[] = [
+export const practicePlans: readonly PracticePlan[] = [
   {
     id: 'p1',
     subject: '数学',

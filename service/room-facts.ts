@@ -1,6 +1,6 @@
 /** What the classroom's page asks first: the lesson, its teacher, and who sits in class. */
 import type { OnAir } from './class/lessons';
-import { type LessonSignal, perimeterLesson } from './courseware/lesson';
+import { type LessonSignal, perimeterSignals } from './courseware/lesson';
 import { type Lesson, liveRoomIdOf, weekOf } from './week';
 
 export interface Classmate {
@@ -91,13 +91,13 @@ export function lessonFactsOf(
     ...facts,
     liveRoomId: liveRoomIdOf(lessonId),
     talk: TALK[lesson.subject] ?? ['同学们好，我们开始上课。'],
-    ...(lesson.kind === 'ai' && { recording: recordingOf(aiLesson) }),
+    ...(lesson.kind === 'ai' && { recording: recordingOf(aiSignals) }),
     classmates: [me, ...otherClassmates],
   };
 }
 
 /** The signals of the AI lesson, as they were recorded. */
-export const aiLesson = perimeterLesson(700);
+export const aiSignals = perimeterSignals(700);
 
 function recordingOf(signals: readonly LessonSignal[]): Recording {
   const isQuestion = (

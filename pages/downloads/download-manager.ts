@@ -6,10 +6,10 @@ import { type CachedCourses, CacheStatus, isSmallGroup, type PlaybackDownloadIte
 import {
   addToCourse,
   keyOfOneFilm,
-  megabytes,
   percentText,
   type SortedDownloads,
   sortOut,
+  toMegabytes,
   watchedPercent,
 } from './sort-out';
 import { getLocalItem, setLocalItem } from './stored-lists';
@@ -176,7 +176,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     // The last report of a download's progress can come after the lesson was deleted.
     if (!item) return;
     this.downloadingId = id;
-    const sizeMB = Number(item.VideoSize) || megabytes(total);
+    const sizeMB = Number(item.VideoSize) || toMegabytes(total);
     item.cacheStatus = CacheStatus.downloading;
     item.VideoSize = sizeMB;
     item.total = sizeMB;

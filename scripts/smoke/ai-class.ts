@@ -7,9 +7,9 @@ import { SIGNAL } from '../../service/class/lessons';
 import { aiOverlaySignals } from '../../service/class/overlay-signals';
 import { aiSourceTypes } from '../../service/courseware/catalogue';
 import { BASKET_SOLUTION } from '../../service/courseware/lesson';
-import { packedQuestions } from '../../service/courseware/packed-questions';
+import { packQuestions } from '../../service/courseware/packed-questions';
 import { classServer } from '../../service/peers/class';
-import { aiLesson, lessonFactsOf } from '../../service/room-facts';
+import { aiSignals, lessonFactsOf } from '../../service/room-facts';
 import { weekOf } from '../../service/week';
 import { enter, leaveByWindow, untilHome } from './classrooms';
 import { CLASSROOM, type Context, HOME_PAGE, type Step, waitForRequest } from './context';
@@ -55,7 +55,7 @@ async function untilFree(context: Context): Promise<void> {
 /** Enters the lesson just before its last question, whose package is still being downloaded. */
 async function openQuestion(context: Context) {
   const { client, photograph } = context;
-  await enterAt(context, packedQuestions(aiLesson).questions.at(-1)!.at - 2);
+  await enterAt(context, packQuestions(aiSignals).questions.at(-1)!.at - 2);
   await waitForRequest(context.service, '/classme/student/aiclassroom/videoInfo');
   const id = await findQuestion(context, 'drag', '.thing', aiSourceTypes);
   await client.until(id, `document.querySelectorAll('.thing').length === ${BASKET_SOLUTION.length}`);
@@ -147,7 +147,7 @@ async function showOtherFeedback(context: Context) {
   const { client, photograph } = context;
   const { id } = await findOverlayView(context);
   const { url } = await client.page(CLASSROOM);
-  const room = classServer.room(new URL(url).searchParams.get('liveRoomId')!);
+  const room = classServer.getRoom(new URL(url).searchParams.get('liveRoomId')!);
   for (const name of ['答错了', '简单答对', '简单答错', '已提交'] as const) {
     room.send({ sig_no: SIGNAL.aiOverlay, data: aiOverlaySignals[name] });
     await client.until(id, `document.querySelector('.content, .rows') !== null`);

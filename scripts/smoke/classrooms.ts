@@ -4,7 +4,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
-import { nextRoom } from '../../service/class/lessons';
+import { nextRoomSignal } from '../../service/class/lessons';
 import { roomPages } from '../../service/peers/room';
 import {
   CLASSROOM,
@@ -115,7 +115,7 @@ async function followToNextRoom(context: Context) {
   await untilEntryAllowed();
   const { id, room } = await openClass(context);
   await untilConnectedOnce();
-  room.send(nextRoom(service.origin));
+  room.send(nextRoomSignal(service.origin));
   const startTime = Date.now();
   const nextPage = await waitFor('the other room', 30_000, async () => {
     const windows = await client.windows();

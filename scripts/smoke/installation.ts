@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { DrivenClient } from '../../driver/client';
 import { isOnInternet } from '../../service/public-hosts';
 import { PRODUCT } from '../../src/shell/engine/product';
-import { resourceFiles } from '../../src/update/hot/resources';
+import { resourcePaths } from '../../src/update/hot/resources';
 import { APP_ROOT } from '../build';
 import { packageForHere } from '../installed-client';
 import { findTestedNode } from '../shipped-node';
@@ -35,7 +35,7 @@ export class Installation {
     private readonly config: object,
   ) {
     this.programFolder = join(folder, 'program');
-    this.paths = resourceFiles(join(this.programFolder, 'resources'));
+    this.paths = resourcePaths(join(this.programFolder, 'resources'));
   }
 
   async install(version: Version): Promise<void> {

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { type DrivenClient, waitFor } from '../../driver/client';
 import { publishHotUpdate } from '../../service/peers/hot-update';
 import { publicKeyOf } from '../../src/update/signature';
-import { updateBundle } from '../installed-client';
+import { createUpdateBundle } from '../installed-client';
 import { type Context, HOME_PAGE, type Step, waitForRequest } from './context';
 import { Installation, type Version } from './installation';
 
@@ -34,7 +34,7 @@ async function fetchNextVersion(context: Context) {
   await computer.install(OLDER);
   // The package.json of somebody who writes programs, in a folder above the client, must not change how it starts.
   await writeFile(join(folder, 'package.json'), JSON.stringify({ type: 'commonjs' }));
-  publishHotUpdate(NEWER.appVersionCode, await updateBundle(await computer.build(NEWER), privateKey));
+  publishHotUpdate(NEWER.appVersionCode, await createUpdateBundle(await computer.build(NEWER), privateKey));
 
   // With this variable the client makes its requests as it does with Node 26.
   const client = computer.start({ ...env, NODE_USE_ENV_PROXY: '1' });
@@ -72,13 +72,13 @@ async function startNextVersion({ service, env, photograph }: Context) {
 async function comeBack({ env, photograph }: Context) {
   const deadAppRoot = await computer.build(DEAD);
   for (const name of ['main.js', 'driven.js']) await writeFile(join(deadAppRoot, name), 'process.exit(1)');
-  publishHotUpdate(DEAD.appVersionCode, await updateBundle(deadAppRoot, privateKey));
+  publishHotUpdate(DEAD.appVersionCode, await createUpdateBundle(deadAppRoot, privateKey));
   const updatingClient = computer.start(env);
   await untilUpdated();
   await updatingClient.quit();
   await untilInPlace();
-  for (const _inVain of [1, 2]) assert.equal(await computer.start(env).ended, 1);
-  publishHotUpdate(DEAD.appVersionCode + 1, await updateBundle(deadAppRoot));
+  for (const _inVain of [1, 2]) assert.equal(await computer.start(env).whenEnded, 1);
+  publishHotUpdate(DEAD.appVersionCode + 1, await createUpdateBundle(deadAppRoot));
   const client = computer.start(env);
   // On a slow computer, the first version may have run long enough to be trusted more than the next one.
   await untilVersionShown(client, NEWER, OLDER);

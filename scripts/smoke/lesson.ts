@@ -7,13 +7,13 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
 import { type CoursewareName, sourceTypes } from '../../service/courseware/catalogue';
 import {
-  askQuestion,
   basketQuestion,
-  change,
-  close,
+  changeSignal,
+  closeSignal,
   fenceQuestion,
-  showSolution,
-  turnTo,
+  pageSignal,
+  questionSignal,
+  solutionSignal,
 } from '../../service/courseware/lesson';
 import { answers } from '../../service/peers/answers';
 import { settings } from '../../service/peers/settings';
@@ -83,7 +83,7 @@ async function choose(context: Context, optionIndex: number): Promise<number> {
 }
 
 async function closeQuestion({ client }: Context, name: CoursewareName): Promise<void> {
-  teacher.send(close(name));
+  teacher.send(closeSignal(name));
   await waitFor('the end of the question', 10_000, async () => {
     const views = (await client.windows()).flatMap(window => window.views);
     return !views.some(({ url }) => url.includes(`/${sourceTypes[name]}_`));
@@ -106,18 +106,18 @@ async function followPages(context: Context) {
   const { id } = await findCourseware(context, 'pages');
   // The lesson played by itself until it was stopped, so a question may be open.
   for (const name of ['choice', 'drag'] as const) await closeQuestion(context, name);
-  teacher.send(turnTo(1));
+  teacher.send(pageSignal(1));
   await client.until(id, `document.body.innerText.includes('小蚂蚁')`);
   await untilSeen(context, id);
   await photograph('lesson-page');
-  teacher.send(turnTo(2));
+  teacher.send(pageSignal(2));
   await client.until(id, `document.body.innerText.includes('量一量')`);
 }
 
 async function answerQuestion(context: Context) {
   const { client, photograph } = context;
   const interactId = ++lastId;
-  teacher.send(askQuestion('choice', { interactId, question: fenceQuestion }));
+  teacher.send(questionSignal('choice', { interactId, question: fenceQuestion }));
   const id = await choose(context, 1);
   await photograph('question');
   await client.click(id, '.button');
@@ -126,7 +126,7 @@ async function answerQuestion(context: Context) {
     answersTo(interactId).map(({ value }) => value),
     [1],
   );
-  teacher.send(showSolution('choice', { solution: 1 }));
+  teacher.send(solutionSignal('choice', { solution: 1 }));
   await client.until(id, `document.body.innerText.includes('答对啦')`);
   await photograph('question-solved');
   await closeQuestion(context, 'choice');
@@ -135,7 +135,7 @@ async function answerQuestion(context: Context) {
 async function dragShapes(context: Context) {
   const { client, photograph } = context;
   const interactId = ++lastId;
-  teacher.send(askQuestion('drag', { interactId, question: basketQuestion }));
+  teacher.send(questionSignal('drag', { interactId, question: basketQuestion }));
   const id = await findQuestion(context, 'drag', '.thing');
   for (const _ of basketQuestion.items) {
     await client.drag(id, '[data-place="-1"] .thing', '[data-place="0"]');
@@ -151,7 +151,7 @@ async function dragShapes(context: Context) {
 
 async function loseQuestion(context: Context) {
   const { client, photograph } = context;
-  teacher.send(askQuestion('choice', { interactId: ++lastId, question: fenceQuestion }));
+  teacher.send(questionSignal('choice', { interactId: ++lastId, question: fenceQuestion }));
   const id = await choose(context, 2);
   await client.crash(id);
   await findChoice(context, id);
@@ -162,7 +162,7 @@ async function loseRoom(context: Context) {
   const { client, photograph } = context;
   const previousPage = await findCourseware(context, 'choice');
   // Then the question has to be started and changed again.
-  teacher.send(change('choice', { interactId: lastId, question: fenceQuestion }));
+  teacher.send(changeSignal('choice', { interactId: lastId, question: fenceQuestion }));
   await client.crash((await client.page(CLASSROOM)).id);
   await findChoice(context, previousPage.id);
   const lessonPages = await findCourseware(context, 'pages');
@@ -183,7 +183,7 @@ async function findChoice(context: Context, lostPageId?: number): Promise<void> 
 async function loseBrowser(context: Context) {
   const interactId = lastId;
   await context.client.crashBrowser().catch(() => {});
-  assert.equal(await context.client.ended, 1);
+  assert.equal(await context.client.whenEnded, 1);
   const endTime = performance.now();
   context.restart();
   await context.client.page(CLASSROOM, 60_000);
@@ -201,12 +201,12 @@ async function loseBrowser(context: Context) {
 /** The service takes the answer and doesn't say so; the student starts the client again and goes back to class. */
 async function killClient(context: Context) {
   answers.fault = 'silent';
-  teacher.send(askQuestion('choice', { interactId: ++lastId, question: fenceQuestion }));
+  teacher.send(questionSignal('choice', { interactId: ++lastId, question: fenceQuestion }));
   const questionPageId = await choose(context, 2);
   await context.client.click(questionPageId, 'footer .button');
   await waitFor('the answer', 10_000, async () => answersTo(lastId).length > 0);
   context.client.process.kill('SIGKILL');
-  await context.client.ended;
+  await context.client.whenEnded;
   answers.fault = undefined;
   // From now on the student's courseware is fetched on the way to class, before the room's page asks for it.
   Object.assign(settings.switches, { new_goclassroom_flow_v2: 1, new_goclassroom_flow_AI: 1 });

@@ -43,7 +43,7 @@ export async function leave({ client }: Context, pageId: number): Promise<void> 
 async function playLesson(context: Context) {
   const { client, photograph } = context;
   const strangeMessage = '<img src=x onerror="document.title=1">画好了';
-  olderLessons.said = ['老师好！', strangeMessage, '<b>选 A</b>'];
+  olderLessons.chatTexts = ['老师好！', strangeMessage, '<b>选 A</b>'];
   const id = await openOlderLesson(context, 1, ONE_PART);
   await client.until(id, isAfterCode(9));
   await photograph('older-lesson');

@@ -122,7 +122,7 @@ async function readExam(context: Context) {
   await client.click(id, `${articleSelector(6)} .mark`);
   await client.until(id, says('已添加错题本'));
   await photograph('exam-review');
-  assert.deepEqual(classExam.collected, ['e6_1']);
+  assert.deepEqual(classExam.notebookTids, ['e6_1']);
   await leaveClass(context, id);
 }
 

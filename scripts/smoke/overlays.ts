@@ -40,7 +40,7 @@ const PHOTO_DELAYS_MS: Partial<Record<OverlayName, number>> = {
 const CLOSE_LIMIT_MS = 20_000;
 
 let classId = '';
-const getTeacher = () => classServer.room(classId);
+const getTeacher = () => classServer.getRoom(classId);
 const show = (name: OverlayName) => getTeacher().send({ sig_no: SIGNAL.overlay, data: overlaySignals[name] });
 
 async function findOverlays({ client }: Context) {

@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
 import { setFaults } from '../../service/peers/package-files';
 import { practiceAnswers } from '../../service/peers/practice';
-import { practices } from '../../service/practice';
+import { practicePlans } from '../../service/practice';
 import { type Context, HOME_PAGE, type Step } from './context';
 
 export const practiceSteps: Step[] = [
@@ -14,14 +14,15 @@ export const practiceSteps: Step[] = [
   ['the practice goes on while the network is away', practiseWithoutNetwork],
 ];
 
-const [warmUp, words] = practices as [(typeof practices)[0], (typeof practices)[0]];
+const [warmUp, words] = practicePlans as [(typeof practicePlans)[0], (typeof practicePlans)[0]];
 /** The game engine's package, by its source type. */
 const GAME = '/352_';
 /** How long a view takes to be drawn after it has grown to its full size. */
 const DRAWING_MS = 400;
 
 const findGame = ({ client }: Context) => client.page(GAME, 30_000);
-const cardSelector = (practice: object) => `main li:nth-of-type(${practices.indexOf(practice as never) + 1})`;
+const cardSelector = (practice: object) =>
+  `main li:nth-of-type(${practicePlans.indexOf(practice as never) + 1})`;
 
 async function open({ client }: Context, practice: object): Promise<number> {
   const { id } = await client.page(HOME_PAGE);

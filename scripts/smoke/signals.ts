@@ -7,7 +7,7 @@ import { CLASSROOM, type Context } from './context';
 /** Finds the page of the classroom that is open, and the same class on the class server. */
 export async function openClass({ client }: Context) {
   const { id, url } = await client.page(CLASSROOM, 30_000);
-  return { id, room: classServer.room(new URL(url).searchParams.get('liveRoomId')!) };
+  return { id, room: classServer.getRoom(new URL(url).searchParams.get('liveRoomId')!) };
 }
 
 /** Sends a chat message from the teacher. Resolves with the time until the student's page shows it. */
@@ -22,7 +22,7 @@ async function sendChat(context: Context, text: string, limitMs?: number): Promi
 
 /** Waits until the student is connected, and not twice. */
 export const untilConnectedOnce = () =>
-  waitFor('one line for one student', 20_000, async () => classServer.students === 1);
+  waitFor('one line for one student', 20_000, async () => classServer.studentCount === 1);
 
 export async function loseConnection(context: Context) {
   await untilConnectedOnce();

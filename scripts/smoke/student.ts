@@ -240,7 +240,7 @@ async function quit({ client }: Context) {
   // The page may be gone before the click is answered.
   await client.click(id, '[aria-label=关闭]').catch(() => {});
   await waitFor('the end of the client', 15_000, async () => client.process.exitCode !== null);
-  assert.equal(await client.ended, 0);
+  assert.equal(await client.whenEnded, 0);
 }
 
 async function checkLogs(context: Context) {

@@ -1,5 +1,5 @@
 import { afterAll, expect, test, vi } from 'vitest';
-import { IN_CLIENT, ON_ANDROID, showPage, WITH_MESSAGES } from '../../test/support/shown-page';
+import { IN_CLIENT, ON_ANDROID, ON_ANDROID_WITH_MESSAGES, showPage } from '../../test/support/shown-page';
 
 /** What both editions have in common: all but `pageTo`, which differs between them. */
 type Either = Omit<typeof import('../older-page'), 'pageTo'>;
@@ -30,7 +30,7 @@ test.for<[answer: object, inOlder: unknown[], inNewer: unknown[]]>([
   ],
 ])('the answer %j gives %j in older pages and %j in newer ones', async ([answer, ...expected]) => {
   for (const [index, load] of [loadOlder, loadNewer].entries()) {
-    const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
+    const { sdk, messages, globals } = await showPage(load, { userAgent: ON_ANDROID_WITH_MESSAGES });
     const onAnswer = vi.fn();
     const outcome = readOutcome(sdk.fetchImg({ a: 1 }, onAnswer));
     expect(messages).toEqual([{ action: 'core_fetchImg', param: { a: 1 }, callbackKey: 'cbk_1' }]);
@@ -45,7 +45,7 @@ test('an action without parameters can take just a callback; only older pages pa
     [loadOlder, 2],
     [loadNewer, 1],
   ] as const) {
-    const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
+    const { sdk, messages, globals } = await showPage(load, { userAgent: ON_ANDROID_WITH_MESSAGES });
     const onAnswer = vi.fn();
     void sdk.hybrid('core_isLogin', onAnswer);
     expect(messages).toEqual([{ action: 'core_isLogin', param: {}, callbackKey: 'cbk_1' }]);
@@ -74,14 +74,14 @@ test('if no page around takes actions, a call throws in the older edition and ne
   expect(await Promise.race([sdk.hybrid('a'), Promise.resolve('silence')])).toBe('silence');
 });
 
-const withVersion = (number: string) => WITH_MESSAGES.replace('2.3.4', number);
+const withVersion = (number: string) => ON_ANDROID_WITH_MESSAGES.replace('2.3.4', number);
 test.for([
   [withVersion('2.3.4'), 'setStorage', true],
   [withVersion('2.3.3'), 'setStorage', false],
   [withVersion('2.10.1'), 'setStorage', true],
   [withVersion('2.3.4'), 'nobody', false],
   [withVersion('2.1.0'), undefined, true],
-  [WITH_MESSAGES.replace('version/12.0', 'version/4.1'), undefined, false],
+  [ON_ANDROID_WITH_MESSAGES.replace('version/12.0', 'version/4.1'), undefined, false],
   [ON_ANDROID, undefined, false],
 ] as const)('with %s the app is new enough for %s: %s', async ([userAgent, name, expected]) => {
   const { sdk } = await showPage(loadNewer, { userAgent });
@@ -95,7 +95,7 @@ test.for<[name: string, answer: object, inOlder: string[], inNewer: string[]]>([
   ['is missing, with an answer that has no data', { code: 404, data: {} }, ['error', 'notFound'], ['error']],
 ])('handlers that are called for a sound that %s', async ([, answer, ...expected]) => {
   for (const [index, load] of [loadOlder, loadNewer].entries()) {
-    const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
+    const { sdk, messages, globals } = await showPage(load, { userAgent: ON_ANDROID_WITH_MESSAGES });
     const calls: string[] = [];
     const names = ['success', 'complete', 'interrupt', 'error', 'notFound'];
     const handlers = Object.fromEntries(names.map(name => [name, () => calls.push(name)]));
@@ -108,7 +108,7 @@ test.for<[name: string, answer: object, inOlder: string[], inNewer: string[]]>([
 
 test('the share button of a window calls the page each time it is pressed', async () => {
   for (const load of [loadOlder, loadNewer]) {
-    const { sdk, messages, globals } = await showPage(load, { userAgent: WITH_MESSAGES });
+    const { sdk, messages, globals } = await showPage(load, { userAgent: ON_ANDROID_WITH_MESSAGES });
     const shareCallBack = vi.fn();
     void sdk.windowConfig({ title: 'a', shareCallBack });
     expect(messages[0].param).toEqual({ title: 'a' });
@@ -120,21 +120,21 @@ test('the share button of a window calls the page each time it is pressed', asyn
 });
 
 test('in an older page, a confirmed question before leaving closes the window by default', async () => {
-  const { sdk, messages, globals } = await showPage(loadOlder, { userAgent: WITH_MESSAGES });
+  const { sdk, messages, globals } = await showPage(loadOlder, { userAgent: ON_ANDROID_WITH_MESSAGES });
   void sdk.windowConfig({});
   globals.__jsBridge.callback({ callbackKey: 'cbk_1', code: 200, data: { res: 1 } });
   expect(messages[1]).toMatchObject({ action: 'core_exit', param: { backWindow: 1 } });
 });
 
 test('openWindow names the native class in which the new window opens', async () => {
-  const olderPage = await showPage(loadOlder, { userAgent: WITH_MESSAGES });
+  const olderPage = await showPage(loadOlder, { userAgent: ON_ANDROID_WITH_MESSAGES });
   void olderPage.sdk.openWindow();
   void olderPage.sdk.openWindow({ businessData: { classType: { ios: 1 }, a: 2 } });
   const [plainParam, namedParam] = olderPage.messages.map(({ param }) => param);
   expect([Object.keys(plainParam).length, plainParam.businessData]).toEqual([11, null]);
   expect(namedParam.businessData).toEqual({ className_ios: 'WebViewController', a: 2 });
 
-  const { sdk, messages, globals } = await showPage(loadNewer, { userAgent: WITH_MESSAGES });
+  const { sdk, messages, globals } = await showPage(loadNewer, { userAgent: ON_ANDROID_WITH_MESSAGES });
   void sdk.openWindow({ title: 'a' });
   globals.getOpenWindowClassName = () => ({ className_ios: 'Own' });
   void sdk.openWindow({ title: 'b' });
@@ -207,7 +207,7 @@ test('a failure that is passed to a callback causes no unhandled rejection', asy
   const onAnswer = vi.fn();
   const olderPage = await showPage(loadOlder, { userAgent: IN_CLIENT });
   void olderPage.sdk.commonPay({}, onAnswer);
-  const { sdk, messages, globals } = await showPage(loadNewer, { userAgent: WITH_MESSAGES });
+  const { sdk, messages, globals } = await showPage(loadNewer, { userAgent: ON_ANDROID_WITH_MESSAGES });
   void sdk.windowConfig({}, onAnswer);
   void sdk.request({ url: '/a' }, onAnswer);
   for (const { callbackKey } of messages) globals.__jsBridge.callback({ callbackKey, code: 404 });
@@ -215,7 +215,7 @@ test('a failure that is passed to a callback causes no unhandled rejection', asy
 });
 
 test('requests that the app sends are recorded in __nativeProxyRequests__', async () => {
-  const { sdk, globals } = await showPage(loadNewer, { userAgent: WITH_MESSAGES });
+  const { sdk, globals } = await showPage(loadNewer, { userAgent: ON_ANDROID_WITH_MESSAGES });
   const request = sdk.core_request({ type: 'POST', url: 'https://host/a?b=%20c', params: { d: 1 } });
   globals.__jsBridge.callback({ callbackKey: 'cbk_1', code: 200, data: { errorTips: 'no network' } });
   await request;

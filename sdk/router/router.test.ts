@@ -1,5 +1,5 @@
 import { afterAll, expect, test, vi } from 'vitest';
-import { IN_CLIENT, ON_ANDROID, showPage, WITH_MESSAGES } from '../../test/support/shown-page';
+import { IN_CLIENT, ON_ANDROID, ON_ANDROID_WITH_MESSAGES, showPage } from '../../test/support/shown-page';
 
 const loadOlder = () => import('../older-page');
 const loadNewer = () => import('../page');
@@ -12,7 +12,9 @@ test.for([
   ['2.0.9', 'core_openWindow', { pageUrl: '/static/hy/course/detail.html?id=3', title: 'a' }],
   ['2.1.0', 'core_openUrl', { pageKey: KEY, title: 'a' }],
 ] as const)('an app of version %s opens a page by %s', async ([version, action, param]) => {
-  const { sdk, messages } = await showPage(loadOlder, { userAgent: WITH_MESSAGES.replace('2.3.4', version) });
+  const { sdk, messages } = await showPage(loadOlder, {
+    userAgent: ON_ANDROID_WITH_MESSAGES.replace('2.3.4', version),
+  });
   void sdk.pageTo(createTarget());
   expect(messages[0]).toMatchObject({ action, param });
 });
@@ -31,8 +33,8 @@ test.for<[to: Record<string, unknown>, userAgent: string, expected: unknown]>([
   [createTarget(), 'Chrome', 'https://www.velmora.example/static/hy/course/detail.html?id=3'],
   [{ url: KEY }, IN_CLIENT, 'https://www.velmora.example/static/hy/course/detail.html?id=3'],
   [{ url: 'https://host/x.html' }, 'Chrome', 'https://host/x.html'],
-  [{ url: 'https://host/x.html' }, WITH_MESSAGES, { pageUrl: 'https://host/x.html' }],
-  [{ url: KEY }, WITH_MESSAGES, { pageKey: KEY }],
+  [{ url: 'https://host/x.html' }, ON_ANDROID_WITH_MESSAGES, { pageUrl: 'https://host/x.html' }],
+  [{ url: KEY }, ON_ANDROID_WITH_MESSAGES, { pageKey: KEY }],
 ])('pageTo(%j) of newer pages, in "%s", opens %j', async ([to, userAgent, expected]) => {
   const { sdk, messages } = await showPage(loadNewer, { userAgent });
   void sdk.pageTo(to);

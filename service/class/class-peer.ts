@@ -45,7 +45,7 @@ export class ClassPeer implements Peer {
       method: 'GET',
       path: '/class/lcs-config',
       answer: ({ query }) => ({
-        body: this.server.lcsConfig(query.get('liveRoomId') ?? 0, query.get('lessonId') ?? 0),
+        body: this.server.createLcsConfig(query.get('liveRoomId') ?? 0, query.get('lessonId') ?? 0),
       }),
     },
     { method: 'GET', path: '/class/state', answer: () => ({ body: this.server.state }) },
@@ -69,12 +69,12 @@ export class ClassPeer implements Peer {
     const { server } = this;
     if (faults) Object.assign(server.faults, NO_FAULTS, faults);
     if (room !== undefined) {
-      const classRoom = server.room(room);
+      const classRoom = server.getRoom(room);
       if (stop) classRoom.stop();
       for (const signal of [send ?? []].flat()) classRoom.send(signal, channel);
       if (play) classRoom.play(typeof play === 'string' ? (lessons[play]?.() ?? []) : play, { speed });
     }
-    if (otherActions.signLifetime) server.signLifetime = otherActions.signLifetime;
+    if (otherActions.signLifetime) server.signLifetimeMs = otherActions.signLifetime;
     if (otherActions.drop) server.drop();
     if (otherActions.freeze) server.freeze();
     if (otherActions.move) server.move();

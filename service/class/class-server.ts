@@ -26,7 +26,7 @@ const INTERVALS_MS = {
 export class ClassServer {
   readonly faults: Faults = { ...NO_FAULTS };
   /** How long the signature with which a student connects is valid. Milliseconds. */
-  signLifetime = 12 * HOUR_MS;
+  signLifetimeMs = 12 * HOUR_MS;
   readonly intervals = { ...INTERVALS_MS };
   private readonly rooms = new Map<number, ClassRoom>();
   private readonly roomsBySign = new Map<string, ClassRoom>();
@@ -54,7 +54,7 @@ export class ClassServer {
   }
 
   /** The class with this id. It is created when it is asked for the first time. */
-  room(liveRoomId: number | string): ClassRoom {
+  getRoom(liveRoomId: number | string): ClassRoom {
     const id = Number(liveRoomId);
     const room = this.rooms.get(id) ?? new ClassRoom(id, this.clock);
     this.rooms.set(id, room);
@@ -62,8 +62,8 @@ export class ClassServer {
   }
 
   /** The addresses and the signature with which a student connects. They come with the data of the class. */
-  lcsConfig(liveRoomId: number | string, lessonId: number | string = 0): RoomConnection[] {
-    const room = this.room(liveRoomId);
+  createLcsConfig(liveRoomId: number | string, lessonId: number | string = 0): RoomConnection[] {
+    const room = this.getRoom(liveRoomId);
     if (Number(lessonId)) room.lessonId = Number(lessonId);
     // A class that begins comes last: the teacher's desk shows the first one that has students.
     if (room.studentCount === 0) this.rooms.delete(room.liveRoomId);
@@ -73,7 +73,7 @@ export class ClassServer {
     ];
   }
 
-  get students(): number {
+  get studentCount(): number {
     return this.centres.reduce((sum, { lines }) => sum + lines.size, 0);
   }
 
@@ -117,7 +117,7 @@ export class ClassServer {
     });
     return {
       rooms,
-      students: this.students,
+      students: this.studentCount,
       centre: this.centres[this.currentCentreIndex]!.tag,
       faults: this.faults,
     };
@@ -142,7 +142,7 @@ export class ClassServer {
   }
 
   private issueSign(room: ClassRoom) {
-    const signAvailableTime = this.clock.now() + this.signLifetime;
+    const signAvailableTime = this.clock.now() + this.signLifetimeMs;
     const connSign = `leave-${room.liveRoomId}-${this.roomsBySign.size + 1}-${signAvailableTime}`;
     this.roomsBySign.set(connSign, room);
     const lcsAddress = `${this.origin}/lcs/${this.currentCentreIndex}`;
@@ -185,7 +185,7 @@ export class ClassServer {
   }
 
   private roomOfStream(streamid: unknown): ClassRoom {
-    return this.room(String(streamid).replace('stream-', ''));
+    return this.getRoom(String(streamid).replace('stream-', ''));
   }
 
   private answerLastSignal({ streamid }: { streamid: string }) {

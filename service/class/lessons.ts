@@ -1,4 +1,4 @@
-import { FENCE_SOLUTION, newId, perimeterLesson } from '../courseware/lesson';
+import { createQuestionId, FENCE_SOLUTION, perimeterSignals } from '../courseware/lesson';
 import { weekOf } from '../week';
 import type { ScriptedSignal } from './class-room';
 import { overlaySignals } from './overlay-signals';
@@ -48,7 +48,7 @@ const greeting: ScriptedSignal[] = [
 ];
 
 /** Leads the class into a lesson of another teacher. */
-export function nextRoom(origin: string) {
+export function nextRoomSignal(origin: string) {
   const { enter } = weekOf(new Date(), origin).find(
     ({ kind, teacher }) => kind === 'live' && teacher === '何老师',
   )!;
@@ -66,8 +66,8 @@ const lessonOverlays = (fenceId: number): ScriptedSignal[] => [
 ];
 
 function createPerimeterScript(): ScriptedSignal[] {
-  const fenceId = newId();
-  const lesson = [...(perimeterLesson(fenceId) as ScriptedSignal[]), ...lessonOverlays(fenceId)];
+  const fenceId = createQuestionId();
+  const lesson = [...(perimeterSignals(fenceId) as ScriptedSignal[]), ...lessonOverlays(fenceId)];
   return [...greeting, ...postpone(16, lesson)].sort((a, b) => a.at - b.at);
 }
 

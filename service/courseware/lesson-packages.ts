@@ -2,14 +2,14 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { zipOf } from '../../scripts/zip';
+import { createZip } from '../../scripts/zip';
 import { courseWareData, type Preloading } from '../../src/classroom/courseware/courseware-record';
 import { type ListedPackage, sourceNameNoMap } from '../../src/vocabulary';
 import { addPackageFile } from '../peers/package-files';
-import { aiLesson } from '../room-facts';
+import { aiSignals } from '../room-facts';
 import { lessonIn } from '../week';
 import { aiSourceTypes, coursewareNames, sourceTypes } from './catalogue';
-import { packedQuestions } from './packed-questions';
+import { packQuestions } from './packed-questions';
 
 const BUILD_FOLDER = fileURLToPath(new URL('../../build/service/courseware/', import.meta.url));
 
@@ -32,7 +32,7 @@ export async function publishLiveCourseware(origin: string, liveRoomId: string):
  * Each question is a package of its own: half of them are fetched before the class, the others during it.
  */
 export async function publishAiCourseware(origin: string) {
-  const { signals, questions } = packedQuestions(aiLesson);
+  const { signals, questions } = packQuestions(aiSignals);
   const { LBP_SIGNAL, THUMBNAIL } = sourceNameNoMap;
   const lines = signals.map(({ at, signal }) => ({ time_produce: at * 1000, signal_data: signal }));
   const recording = [{ version: 4 }, ...lines].map(line => JSON.stringify(line)).join('\n');
@@ -74,7 +74,7 @@ export async function publishPackage(
   sourceType: number,
   files: Files | Promise<Files>,
 ): Promise<ListedPackage> {
-  const { path, digest, size } = addPackageFile(`${name}.zip`, await zipOf(await files));
+  const { path, digest, size } = addPackageFile(`${name}.zip`, await createZip(await files));
   return { sourceType, url: origin + path, digest, resourceSize: Math.ceil(size / 1024) };
 }
 

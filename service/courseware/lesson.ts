@@ -45,37 +45,37 @@ export const basketQuestion: DragQuestion = {
 };
 export const BASKET_SOLUTION = [0, 1, 0, 0, 0];
 
-export const turnTo = (page: number) => ({ sig_no: signalNumber('pages', 'Update'), data: { page } });
+export const pageSignal = (page: number) => ({ sig_no: signalNumber('pages', 'Update'), data: { page } });
 
-export const askQuestion = <Question>(name: CoursewareName, data: Opening<Question>) => ({
+export const questionSignal = <Question>(name: CoursewareName, data: Opening<Question>) => ({
   sig_no: signalNumber(name, 'Bootstrap'),
   data,
 });
-export const change = <Question>(name: CoursewareName, data: Opening<Question>) => ({
+export const changeSignal = <Question>(name: CoursewareName, data: Opening<Question>) => ({
   sig_no: signalNumber(name, 'Update'),
   data,
 });
-export const showSolution = (name: CoursewareName, data: Solution) => ({
+export const solutionSignal = (name: CoursewareName, data: Solution) => ({
   sig_no: signalNumber(name, 'Normal'),
   data,
 });
-export const close = (name: CoursewareName) => ({ sig_no: signalNumber(name, 'Close'), data: {} });
+export const closeSignal = (name: CoursewareName) => ({ sig_no: signalNumber(name, 'Close'), data: {} });
 
 /** A question's id. A question that is asked again needs an id that it didn't have before. */
-export const newId = () => Math.floor(Date.now() / 1000);
+export const createQuestionId = () => Math.floor(Date.now() / 1000);
 
 /** The lesson's two questions get the ids `firstId` and `firstId + 1`. */
-export function perimeterLesson(firstId: number): LessonSignal[] {
+export function perimeterSignals(firstId: number): LessonSignal[] {
   return [
-    { at: 3, signal: turnTo(1) },
-    { at: 15, signal: turnTo(2) },
-    { at: 28, signal: askQuestion('choice', { interactId: firstId, question: fenceQuestion }) },
-    { at: 58, signal: showSolution('choice', { solution: FENCE_SOLUTION }) },
-    { at: 66, signal: close('choice') },
-    { at: 68, signal: turnTo(3) },
-    { at: 84, signal: askQuestion('drag', { interactId: firstId + 1, question: basketQuestion }) },
-    { at: 124, signal: showSolution('drag', { solution: BASKET_SOLUTION }) },
-    { at: 134, signal: close('drag') },
-    { at: 136, signal: turnTo(4) },
+    { at: 3, signal: pageSignal(1) },
+    { at: 15, signal: pageSignal(2) },
+    { at: 28, signal: questionSignal('choice', { interactId: firstId, question: fenceQuestion }) },
+    { at: 58, signal: solutionSignal('choice', { solution: FENCE_SOLUTION }) },
+    { at: 66, signal: closeSignal('choice') },
+    { at: 68, signal: pageSignal(3) },
+    { at: 84, signal: questionSignal('drag', { interactId: firstId + 1, question: basketQuestion }) },
+    { at: 124, signal: solutionSignal('drag', { solution: BASKET_SOLUTION }) },
+    { at: 134, signal: closeSignal('drag') },
+    { at: 136, signal: pageSignal(4) },
   ];
 }

@@ -1,6 +1,6 @@
 /** A look that the service gives to a lesson: packages with colours, pictures and animations, one for each part. */
 import { rewardPanel } from '../../artwork/feedback-panel';
-import { light } from '../../artwork/light';
+import { lightPng } from '../../artwork/light';
 import { animation, type Key, type Layer, type Point, picture, repeated } from '../../artwork/lottie';
 import { actor, popping, RIBBONS, ribbon } from '../../artwork/stage';
 import { sourceNameNoMap } from '../../src/vocabulary';
@@ -10,7 +10,7 @@ type Film = ReturnType<typeof animation>;
 
 const MASK =
   '<g fill="none" stroke="#17393b" stroke-width="7"><rect x="62" y="70" width="52" height="40" rx="18" fill="#bfe9ff" fill-opacity=".55"/><rect x="126" y="70" width="52" height="40" rx="18" fill="#bfe9ff" fill-opacity=".55"/><path d="M114 88h12"/></g><path d="M196 112V34q0-16 16-16" fill="none" stroke="#ff7a59" stroke-width="12" stroke-linecap="round"/>';
-const PEARL = light(64, '#f3e9ff', distance =>
+const PEARL = lightPng(64, '#f3e9ff', distance =>
   distance < 0.9 ? 1 - distance * 0.12 : (0.96 - distance) * 14,
 );
 

@@ -12,7 +12,7 @@ export interface PackedQuestion {
 }
 
 /** Takes the questions out of a lesson's signals: each signal names the package of its question instead. */
-export function packedQuestions(lesson: LessonSignal[]) {
+export function packQuestions(lesson: LessonSignal[]) {
   const questions: PackedQuestion[] = [];
   const signals = lesson.map(step => {
     const { question, ...data } = step.signal.data as { interactId: number; question?: unknown };

@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
-import { zipOf } from '../../scripts/zip';
+import { createZip } from '../../scripts/zip';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 
 /** A script of these pages, written in TypeScript so that its calls are checked against the host object's types. */
@@ -51,7 +51,7 @@ export const peer: Peer = {
     {
       method: 'GET',
       path: '/bridge-page/package.zip',
-      answer: async () => ({ body: await zipOf({ 'package/config.json': '{"page":1}' }) }),
+      answer: async () => ({ body: await createZip({ 'package/config.json': '{"page":1}' }) }),
     },
     ...['/bridge-page/echo', ...UPLOAD_PATHS].map(path => ({ method: 'POST', path, answer: echo })),
   ],

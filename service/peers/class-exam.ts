@@ -44,11 +44,11 @@ const NEW_EXAM = {
   isHandedIn: false,
   longTime: 0,
   examlist: [] as { userAnswer: string; isSign: number }[],
-  collected: [] as string[],
+  notebookTids: [] as string[],
   fault: undefined as 'silent' | 'refusing' | 'nonsense' | undefined,
 };
 export const classExam = { ...NEW_EXAM };
-export const beginExam = (): void => void Object.assign(classExam, NEW_EXAM, { collected: [] });
+export const beginExam = (): void => void Object.assign(classExam, NEW_EXAM, { notebookTids: [] });
 
 const FAULTY_ANSWERS: Record<NonNullable<typeof classExam.fault>, ServiceAnswer> = {
   silent: { hang: true },
@@ -70,7 +70,7 @@ function gradeExam() {
     basicInfo: { rank, totalNum: cells.length, rightNum },
     answerCardResult: cells,
     collectionList: FLAT_QUESTIONS.map(question => ({
-      isCollection: Number(classExam.collected.includes(idOf(question))),
+      isCollection: Number(classExam.notebookTids.includes(idOf(question))),
     })),
     scoreInfo: { score: rightNum },
   };
@@ -105,10 +105,10 @@ const ANSWERS: Record<string, (request: Record<string, string> & { tidList?: str
     classExam.isHandedIn = true;
     return gradeExam();
   },
-  exerciseNoteAdd: ({ tId }) => classExam.collected.push(tId!),
+  exerciseNoteAdd: ({ tId }) => classExam.notebookTids.push(tId!),
   exerciseNoteDelete({ tIds }) {
     const removedIds: string[] = JSON.parse(tIds!);
-    classExam.collected = classExam.collected.filter(tid => !removedIds.includes(tid));
+    classExam.notebookTids = classExam.notebookTids.filter(tid => !removedIds.includes(tid));
   },
 };
 

@@ -1,7 +1,7 @@
 /** Recordings of past lessons, which students download to see them without a network. */
 import { readdirSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
-import { zipOf } from '../../scripts/zip';
+import { createZip } from '../../scripts/zip';
 import { sourceNameNoMap } from '../../src/vocabulary';
 import { filmLayout } from '../offline/film-layout';
 import type { Peer, ServiceRequest } from '../server';
@@ -37,7 +37,7 @@ async function publishFiles(): Promise<void> {
   for (const name of SEGMENT_FILES) {
     filmSize += addPackageFile(name.replace('.mpegts', '.ts'), readFileSync(FILM_FOLDER + name)).size;
   }
-  const layoutPackage = await zipOf({ 'pc.json': JSON.stringify(filmLayout) });
+  const layoutPackage = await createZip({ 'pc.json': JSON.stringify(filmLayout) });
   configPackages[UI_CONFIG] = addPackageFile('film-layout.zip', layoutPackage);
   const themeText = JSON.stringify({
     common: { globalBgColor: '#1f6168' },
@@ -48,7 +48,10 @@ async function publishFiles(): Promise<void> {
       nativeBtnTextColor: '#1f6168',
     },
   });
-  configPackages[THEME_ROOM] = addPackageFile('film-theme.zip', await zipOf({ 'config.json': themeText }));
+  configPackages[THEME_ROOM] = addPackageFile(
+    'film-theme.zip',
+    await createZip({ 'config.json': themeText }),
+  );
 }
 
 const configPackageOf = (sourceType: number, origin: string) => ({

@@ -75,7 +75,7 @@ function openDesk(liveRoomId: string): ServiceAnswer {
 function closeDesk(liveRoomId: string, desk: Desk | undefined): void {
   if (!desk || desks.get(liveRoomId) !== desk) return;
   desks.delete(liveRoomId);
-  classServer.room(liveRoomId).send({ sig_no: SIGNAL.onAir, data: { ...OFF_AIR } }, 'NORMAL');
+  classServer.getRoom(liveRoomId).send({ sig_no: SIGNAL.onAir, data: { ...OFF_AIR } }, 'NORMAL');
 }
 
 async function answerWatcher(liveRoomId: string, { headers, body }: ServiceRequest): Promise<ServiceAnswer> {

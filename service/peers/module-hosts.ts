@@ -45,7 +45,7 @@ export const peer: Peer = {
       answer(_, match) {
         const name = match![1]!;
         const module = moduleHosts.modules[name];
-        return module ? { body: tarOf(name, module.files) } : { status: 404 };
+        return module ? { body: createTar(name, module.files) } : { status: 404 };
       },
     },
     {
@@ -112,7 +112,7 @@ function listAlternativeDomains() {
 }
 
 /** An archive with one top folder named like the module. */
-export function tarOf(topFolder: string, files: Record<string, string>): Buffer {
+export function createTar(topFolder: string, files: Record<string, string>): Buffer {
   const entries = Object.entries(files).flatMap(([path, text]) => {
     const content = Buffer.from(text);
     const header = new Header({

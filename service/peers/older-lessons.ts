@@ -11,7 +11,7 @@ export const olderLessons = {
   /** The teacher of an older class that is held today asks something as the student comes in. */
   isAsking: false,
   /** The messages of every chat, which are repeated in turn. */
-  said: ['老师好！', '我知道，是一半', '我画好了', '选 A', '原来是这样'],
+  chatTexts: ['老师好！', '我知道，是一半', '我画好了', '选 A', '原来是这样'],
 };
 
 const FAULTY_ANSWERS: Record<NonNullable<typeof olderLessons.fault>, ServiceAnswer> = {
@@ -100,7 +100,7 @@ function messagesOf(minute: number) {
     videoTime,
     uname: CLASSMATES[index % CLASSMATES.length],
     avatar: '',
-    content: olderLessons.said[index % olderLessons.said.length],
+    content: olderLessons.chatTexts[index % olderLessons.chatTexts.length],
     createTime: Math.round(Date.now() / 1000) - SECONDS_SINCE_LAST_SPRING + videoTime,
   }));
 }

@@ -1,7 +1,7 @@
 /** Practice before class: the list, the packages of a practice, and the student's answers. */
 import { PRACTICE_GAME } from '../courseware/catalogue';
 import { publishPackage, readBuiltFiles } from '../courseware/lesson-packages';
-import { type PracticeAnswer, practices } from '../practice';
+import { type PracticeAnswer, practicePlans } from '../practice';
 import type { Peer, ServiceRequest } from '../server';
 import { wavOf } from '../wav';
 import { forStudent } from './home';
@@ -24,14 +24,14 @@ function answersOf(uid: string, practiceId: string): Map<number, number> {
   const key = `${uid} ${practiceId}`;
   // The practice "p3" is done already, for every student.
   const presetAnswers =
-    practiceId === 'p3' ? practices[2]!.questions.map(({ tid, right }) => [tid, right] as const) : [];
+    practiceId === 'p3' ? practicePlans[2]!.questions.map(({ tid, right }) => [tid, right] as const) : [];
   const answers = practiceAnswers.get(key) ?? new Map(presetAnswers);
   practiceAnswers.set(key, answers);
   return answers;
 }
 
 const listPractices = (uid: string) =>
-  practices.map(({ questions, ...practice }) => ({
+  practicePlans.map(({ questions, ...practice }) => ({
     ...practice,
     questionCount: questions.length,
     answerCount: answersOf(uid, practice.id).size,
@@ -39,7 +39,7 @@ const listPractices = (uid: string) =>
 
 /** The game, and for each question its own package beside the sounds that all share. */
 async function publishPackages(uid: string, { origin }: ServiceRequest, practiceId: string) {
-  const plan = practices.find(practice => practice.id === practiceId)!;
+  const plan = practicePlans.find(practice => practice.id === practiceId)!;
   const sounds = Object.entries(SOUNDS).map(([name, pitches]) => [
     name,
     Buffer.from(wavOf(pitches.map(pitch => ({ pitch, seconds: 0.14 })))),

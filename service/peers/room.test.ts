@@ -21,7 +21,7 @@ async function request<Data>(tel: string, path: string, params: object = {}, for
 }
 
 test('a student who comes back to a class finds the stars that all students have got', async () => {
-  const room = classServer.room(liveRoomIdOf(lessonId));
+  const room = classServer.getRoom(liveRoomIdOf(lessonId));
   for (const data of [{ stars: 1 }, { uid: '213800138006', stars: 2 }])
     room.send({ sig_no: SIGNAL.praise, data });
   const { classmates } = await request<RoomFacts>('13800138006', '/student/api/room/facts');

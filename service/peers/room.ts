@@ -68,7 +68,7 @@ const starsOf = ({ notes }: ClassRoom, studentUid: string): number =>
     .reduce((sum, { stars = 1 }) => sum + stars, 0);
 
 function enter(facts: LessonFacts): ServiceAnswer {
-  const room = classServer.room(facts.liveRoomId);
+  const room = classServer.getRoom(facts.liveRoomId);
   if (facts.kind === 'live' && !room.isPlaying && room.notes.length === 0) room.play(lessons.perimeter!());
   const chat = room.messages
     .filter(({ sig_no }) => sig_no === SIGNAL.chat)
@@ -77,7 +77,7 @@ function enter(facts: LessonFacts): ServiceAnswer {
     ...classmate,
     stars: classmate.stars + starsOf(room, classmate.uid),
   }));
-  const lcsConfig = classServer.lcsConfig(facts.liveRoomId, facts.lessonId);
+  const lcsConfig = classServer.createLcsConfig(facts.liveRoomId, facts.lessonId);
   return success({ ...facts, classmates, chat, lcsConfig, live: liveTeacherOf(room) });
 }
 
@@ -95,7 +95,7 @@ function takeMessage(
   const { text, hand } = request.json<{ text?: string; hand?: boolean }>();
   const { uid, name } = classmates[0]!;
   const sendChat = (data: ChatMessage) =>
-    classServer.room(liveRoomId).send({ sig_no: SIGNAL.chat, data }, 'NORMAL');
+    classServer.getRoom(liveRoomId).send({ sig_no: SIGNAL.chat, data }, 'NORMAL');
   if (text) sendChat({ uid, name, text: String(text).slice(0, MAX_LETTERS) });
   if (hand) sendChat({ name: teacher, text: `我看到${name}举手了，请稍等` });
   return success();

@@ -1,18 +1,18 @@
 /** What a teacher can do at the press of a button. */
 import type { TeacherAction } from '../class/class-peer';
 import type { Faults } from '../class/faults';
-import { nextRoom, type OnAir, SIGNAL } from '../class/lessons';
+import { nextRoomSignal, type OnAir, SIGNAL } from '../class/lessons';
 import { aiOverlaySignals, overlaySignals } from '../class/overlay-signals';
 import {
-  askQuestion,
   BASKET_SOLUTION,
   basketQuestion,
-  close,
+  closeSignal,
+  createQuestionId,
   FENCE_SOLUTION,
   fenceQuestion,
-  newId,
-  showSolution,
-  turnTo,
+  pageSignal,
+  questionSignal,
+  solutionSignal,
 } from '../courseware/lesson';
 
 export interface DeskButton {
@@ -26,22 +26,26 @@ const signalButton = (label: string, createSignal: () => { sig_no: number; data:
 });
 
 export const teachingButtons: Record<string, DeskButton[]> = {
-  课件: [0, 1, 2, 3, 4].map(page => signalButton(`第 ${page + 1} 页`, () => turnTo(page))),
+  课件: [0, 1, 2, 3, 4].map(page => signalButton(`第 ${page + 1} 页`, () => pageSignal(page))),
   选择题: [
-    signalButton('出题', () => askQuestion('choice', { interactId: newId(), question: fenceQuestion })),
-    signalButton('公布答案', () => showSolution('choice', { solution: FENCE_SOLUTION })),
-    signalButton('收起', () => close('choice')),
+    signalButton('出题', () =>
+      questionSignal('choice', { interactId: createQuestionId(), question: fenceQuestion }),
+    ),
+    signalButton('公布答案', () => solutionSignal('choice', { solution: FENCE_SOLUTION })),
+    signalButton('收起', () => closeSignal('choice')),
   ],
   拖一拖: [
-    signalButton('出题', () => askQuestion('drag', { interactId: newId(), question: basketQuestion })),
-    signalButton('公布答案', () => showSolution('drag', { solution: BASKET_SOLUTION })),
-    signalButton('收起', () => close('drag')),
+    signalButton('出题', () =>
+      questionSignal('drag', { interactId: createQuestionId(), question: basketQuestion }),
+    ),
+    signalButton('公布答案', () => solutionSignal('drag', { solution: BASKET_SOLUTION })),
+    signalButton('收起', () => closeSignal('drag')),
   ],
   课堂: [
     signalButton('每人一颗星', () => ({ sig_no: SIGNAL.praise, data: { stars: 1 } })),
     signalButton('可以举手', () => ({ sig_no: SIGNAL.handsUp, data: { on: true } })),
     signalButton('放下手', () => ({ sig_no: SIGNAL.handsUp, data: { on: false } })),
-    signalButton('换到何老师的教室', () => nextRoom(location.origin)),
+    signalButton('换到何老师的教室', () => nextRoomSignal(location.origin)),
   ],
   画面: Object.entries(overlaySignals).map(([label, data]) =>
     signalButton(label, () => ({ sig_no: SIGNAL.overlay, data })),

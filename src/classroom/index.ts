@@ -61,7 +61,7 @@ export const containerManager: ZozodAdContainerManager = new ZozodAdContainerMan
   storedD3DForAI: () => localData.get(LocalDataKey.USE_D3D_AI),
   bus: lectureActionBus,
   makeGate: tellRoomPage => new TidResourceDownload(tellRoomPage, classCourseware),
-  containerFailed: error => aiSignalPlayer._handleErrorSignalHandle(error),
+  tellAIPlayer: error => aiSignalPlayer._handleErrorSignalHandle(error),
   periods: ContainerPeroid,
   withoutExcluded: signals => signalFilter._filterMsgIdByInteractId(signals),
 });

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { FakePage, resetFakeShell } from '../../test/support/fake-shell';
-import { finish, finishAllExcept, PlayedHost } from '../../test/support/played-containers';
+import { finishHook, finishHooksExcept, PlayedHost } from '../../test/support/played-containers';
 import type { DispatchCounters } from '../monitoring/reports/reports';
 import { ContainerSignalType, type Hooks } from '../vocabulary';
 import type { Container } from './container';
@@ -122,46 +122,46 @@ test('a container is started, fed, changed, reset and ended by its signals, in o
 });
 
 test('an update that arrives while the container loads is applied after its start', async () => {
-  host.behaviour = finishAllExcept('LOAD');
+  host.onHook = finishHooksExcept('LOAD');
   const batches = [1, 2].map(number => dispatcher._handleSignalDispatch(signals(number)));
   await vi.waitFor(() => expect(host.pages).toHaveLength(1));
-  finish(host.pages[0]!, 'LOAD');
+  finishHook(host.pages[0]!, 'LOAD');
   await runToEnd(Promise.all(batches));
   expect(host.received).toEqual(['BOOTSTRAP', 'UPDATE']);
 });
 
 test('an activity that is started and closed while the last one is still being destroyed does not open', async () => {
-  host.behaviour = finishAllExcept('DESTROY');
+  host.onHook = finishHooksExcept('DESTROY');
   const firstBatch = dispatcher._handleSignalDispatch(signals(1, 4, 1));
   await vi.waitFor(() => expect(host.received).toContain('DESTROY'));
-  host.behaviour = finish;
+  host.onHook = finishHook;
   const secondBatch = dispatcher._handleSignalDispatch(signals(4));
-  finish(host.pages[0]!, 'DESTROY');
+  finishHook(host.pages[0]!, 'DESTROY');
   await runToEnd(Promise.all([firstBatch, secondBatch]));
   expect(host.received).toEqual(['BOOTSTRAP', 'DESTROY']);
 });
 
 test('signals for a container that is starting are delivered together when it is active', async () => {
   const container = course();
-  host.behaviour = finishAllExcept('BOOTSTRAP');
+  host.onHook = finishHooksExcept('BOOTSTRAP');
   const started = container.start({ params: { uid: 1 } });
   container.receiveSignal([{ n: 1 }]);
   await vi.waitFor(() => expect(container.state).toBe('BOOTSTRAPPING'));
   container.receiveSignal([{ n: 2 }]);
-  finish(host.pages[0]!, 'BOOTSTRAP');
+  finishHook(host.pages[0]!, 'BOOTSTRAP');
   expect(await started).toBe('BOOTSTRAP');
   expect(host.received).toEqual(['BOOTSTRAP', 'receiveSignal([{"n":1},{"n":2}])']);
 });
 
 test('signals that still wait when their container is reset are dropped', async () => {
   const container = course();
-  host.behaviour = finishAllExcept('LOAD');
+  host.onHook = finishHooksExcept('LOAD');
   const started = container.start({});
   await vi.waitFor(() => expect(host.pages).toHaveLength(1));
   container.receiveSignal([{ n: 1 }]);
   const reset = container.resetAsync();
   container.receiveSignal([{ n: 2 }]);
-  finish(host.pages[0]!, 'LOAD');
+  finishHook(host.pages[0]!, 'LOAD');
   await Promise.all([started, reset]);
   await container.pauseAsync();
   container.receiveSignal([{ n: 3 }]);
@@ -184,11 +184,11 @@ test.each<[string, Hooks[], number[]]>([
 ])(
   'a container that %s is removed after the time limit, and can be started again',
   async (_what, silentHooks, numbers) => {
-    host.behaviour = finishAllExcept(...silentHooks);
+    host.onHook = finishHooksExcept(...silentHooks);
     const waitedMs = await dispatch(...numbers);
     expect(waitedMs).toBeLessThanOrEqual(CONTAINER_TIMEOUT_TIME + 1000);
     expect(host.views.size).toBe(0);
-    host.behaviour = finish;
+    host.onHook = finishHook;
     host.received.length = 0;
     await dispatch(1, 5);
     expect(host.received.map(line => line.replace(/\(.*/s, ''))).toEqual(['BOOTSTRAP', 'receiveSignal']);
@@ -196,7 +196,7 @@ test.each<[string, Hooks[], number[]]>([
 );
 
 test('a signal that closes a container which hangs while loading takes 2.5 seconds at most', async () => {
-  host.behaviour = finishAllExcept('LOAD');
+  host.onHook = finishHooksExcept('LOAD');
   const started = dispatcher._handleSignalDispatch(signals(1));
   await vi.waitFor(() => expect(host.pages).toHaveLength(1));
   expect(await dispatch(4)).toBeLessThanOrEqual(2500);
@@ -206,7 +206,7 @@ test('a signal that closes a container which hangs while loading takes 2.5 secon
 
 test('a container page that reloads itself gets its start and its last update again', async () => {
   await dispatch(1, 2);
-  finish(host.pages[0]!, 'LOAD');
+  finishHook(host.pages[0]!, 'LOAD');
   await vi.waitFor(() => expect(host.received).toEqual(['BOOTSTRAP', 'UPDATE', 'BOOTSTRAP', 'UPDATE']));
 });
 
@@ -214,10 +214,10 @@ test('an update whose page dies is not sent to a page that has not loaded yet', 
   dispatcher = new ContainerDispatcher({ retries: 3 });
   dispatcher._bootstrap(register);
   await dispatch(1);
-  host.behaviour = (page, hook) => {
+  host.onHook = (page, hook) => {
     const isFirst = page === host.pages[0];
     if (isFirst) page.emit('process-gone', { reason: 'crashed' });
-    else if (hook !== 'LOAD' || page !== host.pages[1]) finish(page, hook);
+    else if (hook !== 'LOAD' || page !== host.pages[1]) finishHook(page, hook);
   };
   await dispatch(2);
   expect(host.pages).toHaveLength(3);
@@ -228,7 +228,7 @@ test('the next page is not kept waiting by further tries of one that never repor
   dispatcher = new ContainerDispatcher({ retries: 3 });
   dispatcher._bootstrap(register);
   await dispatch(1);
-  host.behaviour = (page, hook) => host.scripts.at(-1)!.includes('broken') || finish(page, hook);
+  host.onHook = (page, hook) => host.scripts.at(-1)!.includes('broken') || finishHook(page, hook);
   const turns = ['broken', 'next'].map(page =>
     dispatcher._handleSignalDispatch([{ sig_no: 2, data: { page } }]),
   );
@@ -237,9 +237,9 @@ test('the next page is not kept waiting by further tries of one that never repor
 });
 
 test('signals for a crashed container do not wait for a time limit', async () => {
-  host.behaviour = (page, hook) => {
+  host.onHook = (page, hook) => {
     if (hook === 'UPDATE') page.emit('process-gone', { reason: 'crashed' });
-    else finish(page, hook);
+    else finishHook(page, hook);
   };
   expect(await dispatch(1, 2, 2, 3, 4)).toBeLessThan(CONTAINER_TIMEOUT_TIME);
   expect(host.views.size).toBe(0);
@@ -262,10 +262,10 @@ describe('a start that fails is tried again', () => {
   /** Makes the page crash in the given hook, the given number of times. */
   const crashIn = (hook: Hooks, times: number) => {
     let crashesLeft = times;
-    host.behaviour = (page, currentHook) => {
-      if (currentHook !== hook) return finish(page, currentHook);
+    host.onHook = (page, currentHook) => {
+      if (currentHook !== hook) return finishHook(page, currentHook);
       crashesLeft -= 1;
-      if (crashesLeft < 0) finish(page, currentHook);
+      if (crashesLeft < 0) finishHook(page, currentHook);
       // Emitted later, because the container listens to a page only after the host has handed it over.
       else setImmediate(() => page.emit('process-gone', { reason: 'crashed' }));
     };
@@ -303,7 +303,7 @@ describe('a start that fails is tried again', () => {
     });
     await dispatcher._handleSignalDispatch(signals(1));
     crashIn('BOOTSTRAP', 1);
-    finish(host.pages[0]!, 'LOAD');
+    finishHook(host.pages[0]!, 'LOAD');
     await vi.waitFor(() => expect(announced).toHaveLength(2));
     expect(announced).toEqual(host.pages.map(({ id }) => id));
   });
@@ -331,10 +331,10 @@ describe('a start that fails is tried again', () => {
 });
 
 test('a container page that reports each hook twice is started only once', async () => {
-  host.behaviour = (page, hook) => {
-    if (hook === 'BOOTSTRAP') finish(page, 'LOAD');
-    finish(page, hook);
-    finish(page, hook);
+  host.onHook = (page, hook) => {
+    if (hook === 'BOOTSTRAP') finishHook(page, 'LOAD');
+    finishHook(page, hook);
+    finishHook(page, hook);
   };
   await dispatch(1, 5, 4);
   expect(host.received.map(line => line.replace(/\(.*/s, ''))).toEqual([
@@ -347,13 +347,13 @@ test('a container page that reports each hook twice is started only once', async
 
 test('a page that the student reloads while it starts gets its parameters again', async () => {
   let isReloaded = false;
-  host.behaviour = (page, hook) => {
-    if (hook !== 'BOOTSTRAP' || isReloaded) return finish(page, hook);
+  host.onHook = (page, hook) => {
+    if (hook !== 'BOOTSTRAP' || isReloaded) return finishHook(page, hook);
     isReloaded = true;
     // The page has run the script by then.
     setImmediate(() => {
       page.emit('did-navigate', page.url);
-      finish(page, 'LOAD');
+      finishHook(page, 'LOAD');
     });
   };
   await dispatch(1);
@@ -362,13 +362,13 @@ test('a page that the student reloads while it starts gets its parameters again'
 
 test('a page that reloads before the script of its start has reached it gets its parameters once', async () => {
   let isReloaded = false;
-  host.behaviour = (page, hook) => {
+  host.onHook = (page, hook) => {
     if (hook === 'BOOTSTRAP' && !isReloaded) {
       isReloaded = true;
       page.emit('did-navigate', page.url);
-      finish(page, 'LOAD');
+      finishHook(page, 'LOAD');
     }
-    finish(page, hook);
+    finishHook(page, hook);
   };
   await dispatch(1);
   expect(host.received).toEqual(['BOOTSTRAP']);
@@ -413,7 +413,7 @@ test('a restart replaces the view of a container, and reports of the old page ar
   const firstPage = host.pages[0]!;
   await container.restart({ params: { n: 2 } });
   expect([...host.views.values()]).toEqual([host.pages[1]]);
-  finish(firstPage, 'DESTROY');
+  finishHook(firstPage, 'DESTROY');
   expect(container.state).toBe('ACTIVE');
 });
 
@@ -452,8 +452,8 @@ test('a permanent container that fails to load is tried again before its status 
 });
 
 test.each(['LOAD', 'BOOTSTRAP'])('a page that needs too long for %s opens at the second try', async slow => {
-  host.behaviour = (page, hook) => {
-    setTimeout(() => finish(page, hook), hook === slow ? 1.5 * CONTAINER_TIMEOUT_TIME : 0);
+  host.onHook = (page, hook) => {
+    setTimeout(() => finishHook(page, hook), hook === slow ? 1.5 * CONTAINER_TIMEOUT_TIME : 0);
   };
   await runToEnd(dispatcher._initPermanentContainer([packageNamed('course', folder)]));
   expect(course().active).toBe(true);

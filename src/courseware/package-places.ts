@@ -16,7 +16,7 @@ export interface PackagePlace
  * The zips that were asked for since the last class, and the folders of their lessons. They are never deleted to make
  * room, because the open class may need them.
  */
-export const placesInUse = new Set<string>();
+export const pathsInUse = new Set<string>();
 
 export const digestOf = ({ digest, md5 }: ListedPackage): string => digest || md5 || '';
 
@@ -39,7 +39,7 @@ export function placePackage(
   const targetPath = join(APP_USER_LOCAL_DOWNLOAD_PATH, String(sourceType));
   const fileName = `${digestOf(item)}.zip`;
   const fullPath = join(targetPath, fileName);
-  placesInUse.add(fullPath).add(join(APP_USER_LOCAL_LECTURE_PATH, lessonId));
+  pathsInUse.add(fullPath).add(join(APP_USER_LOCAL_LECTURE_PATH, lessonId));
   return {
     ...place,
     url: addressesOf(item),

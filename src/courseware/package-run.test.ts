@@ -2,7 +2,7 @@ import { createCipheriv, createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { zipOf } from '../../scripts/zip';
+import { createZip } from '../../scripts/zip';
 import type { FileFaults } from '../../service/file-faults';
 import { addPackageFile, packageFiles, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
@@ -18,7 +18,7 @@ import {
   type ListedPackage,
   WhenErrorIgnoreSource,
 } from '../vocabulary';
-import { placesInUse } from './package-places';
+import { pathsInUse } from './package-places';
 import { PackageRun, type PackageRunConfig } from './package-run';
 import { type LessonLayout, sourceManager } from './source-manager';
 
@@ -66,7 +66,7 @@ async function addPackage(sourceType: number, changes: Partial<ListedPackage> = 
   const name = `${sourceType}.zip`;
   // Some are packed on a Mac, which adds a folder.
   const files = { 'index.html': `${sourceType} of ${content}`, 'js/a.js': 'a()', '__MACOSX/a': '' };
-  const zip = await zipOf(files);
+  const zip = await createZip(files);
   const { path, digest } = addPackageFile(name, zip);
   return {
     sourceType,
@@ -344,7 +344,7 @@ test('HD packages announced early are in the game engine when the run finishes',
 test('an AI package is decrypted', async () => {
   const key = Buffer.from(AI_DECRYPTO_KEY.padEnd(8, '\0').slice(0, 8));
   const cipher = createCipheriv('des-ede3-ecb', Buffer.concat([key, key, key]), null);
-  const zip = await zipOf({ 'model.json': Buffer.concat([cipher.update('{"a":"词"}'), cipher.final()]) });
+  const zip = await createZip({ 'model.json': Buffer.concat([cipher.update('{"a":"词"}'), cipher.final()]) });
   const { path, digest } = addPackageFile('5.zip', zip);
   const { eventsOf } = await run([{ sourceType: 5, url: service.origin + path, digest }]);
   expect(readFileSync(join(eventsOf('finish')[0]!.AIModelPath!, 'model.json'), 'utf8')).toBe('{"a":"词"}');
@@ -376,7 +376,7 @@ test('a minute after the start, packages older than two months are deleted if th
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const [themePackage] = (await run([await addPackage(11)])).list;
   // As in the next client.
-  placesInUse.clear();
+  pathsInUse.clear();
   const lessonFolder = `lecture/${lessonId}`;
   const files = {
     old: [

@@ -26,7 +26,7 @@ import { getDiskSize } from './disk-space';
 import { theme } from './lesson-themes';
 import { ZIP_EXPIRES } from './package-checks';
 import { handleHDSource } from './package-contents';
-import { digestOf, placePackage, placesInUse } from './package-places';
+import { digestOf, pathsInUse, placePackage } from './package-places';
 import {
   findSourceFromCode,
   isCocos,
@@ -88,7 +88,7 @@ export class SourceManager {
     await heavyWork.run('clear', {
       zipsFolder: this.zipPath,
       lessonsFolder: this.lecturePath,
-      usedPaths: [...theme.storedFolders, ...placesInUse],
+      usedPaths: [...theme.storedFolders, ...pathsInUse],
       expiredDays: ZIP_EXPIRES,
       neededMegabytes,
       keptDays,
@@ -183,7 +183,7 @@ export class SourceManager {
     const keptNames = [...openLessonIds.map(String), ...THEMESourceType.map(type => sourceTypeConfig[type])];
     const closedNames = lessonNames.filter(name => !keptNames.includes(name));
     for (const name of closedNames) await removeFolder(join(this.lecturePath, name));
-    const usedZipPaths = [...placesInUse].filter(path => fileKind(path) === 'file');
+    const usedZipPaths = [...pathsInUse].filter(path => fileKind(path) === 'file');
     await removeFolder(this.zipPath);
     for (const usedZipPath of usedZipPaths) {
       await mkdir(dirname(usedZipPath), { recursive: true });

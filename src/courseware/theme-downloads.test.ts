@@ -1,7 +1,7 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { zipOf } from '../../scripts/zip';
+import { createZip } from '../../scripts/zip';
 import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
 import { commonData } from '../base/class-data/common-data';
@@ -50,7 +50,7 @@ beforeEach(() => {
 /** `topFolder`: a folder around the theme, as some packages have it. */
 async function addTheme(sourceType: number, topFolder = '') {
   const files = { 'config.json': `{"type":${sourceType}}`, 'animation/board.png': 'png' };
-  const zip = await zipOf(
+  const zip = await createZip(
     Object.fromEntries(Object.entries(files).map(([name, text]) => [topFolder + name, text])),
   );
   const { path, digest } = addPackageFile(`${sourceType}.zip`, zip);

@@ -21,7 +21,7 @@ import { addPackageFile, peer, setFaults } from '../../service/peers/package-fil
 import { Service } from '../../service/server';
 import { Downloader, type FileDownloadOptions } from './downloader';
 import { heavyWork } from './heavy-work';
-import { TransferError, transferError } from './transfer-records';
+import { TransferError, toTransferError } from './transfer-records';
 import { connectDownloads, upcalls } from './upcalls';
 
 vi.mock('./heavy-work', async () => {
@@ -189,7 +189,7 @@ test('a silent name server is awaited for ten seconds, not for ten requests', as
 test('a host that refuses connections is not taken for a lost network where there is no IPv6', () => {
   const errors = ['ENETUNREACH', 'ECONNREFUSED'].map(code => Object.assign(new Error(code), { code }));
   const error = Object.assign(new AggregateError(errors), { code: 'ENETUNREACH' });
-  expect(transferError(error).kind).toBe('network');
+  expect(toTransferError(error).kind).toBe('network');
 });
 
 test('after a host has failed, the next download can use another one', async () => {

@@ -3,13 +3,13 @@ import { expect, test } from 'vitest';
 import { fakeShell } from '../../test/support/fake-shell';
 import { localData } from '../base/store/local-data';
 import { LocalDataKey } from '../vocabulary';
-import { chooseInstallerPath, storedInstaller } from './installer-place';
+import { chooseInstallerPath, storedInstallerPath } from './installer-place';
 
 const downloadsFolder = fakeShell.application.getPath('downloads');
 
-test('storedInstaller ignores every stored path that the client has not chosen for an installer', () => {
+test('storedInstallerPath ignores every stored path that the client has not chosen for an installer', () => {
   const chosenPath = chooseInstallerPath();
-  expect(storedInstaller()).toBe(chosenPath);
+  expect(storedInstallerPath()).toBe(chosenPath);
   const foreignPaths = [
     '/bin/sh',
     join(downloadsFolder, 'tool.exe'),
@@ -20,6 +20,6 @@ test('storedInstaller ignores every stored path that the client has not chosen f
   ];
   for (const path of foreignPaths) {
     localData.set(LocalDataKey.INSTALLER, path);
-    expect(storedInstaller()).toBeUndefined();
+    expect(storedInstallerPath()).toBeUndefined();
   }
 });

@@ -36,7 +36,7 @@ export const installerOptions = (): FileDownloadOptions => ({
 });
 
 /** Pages can write the stored path: it counts only for a file that lies where installers are put. */
-export function storedInstaller(): string | undefined {
+export function storedInstallerPath(): string | undefined {
   const path = normalize(String(localData.get(LocalDataKey.INSTALLER) ?? ''));
   return dirname(path) === installerFolder() && path.endsWith(INSTALLER_SUFFIX) ? path : undefined;
 }

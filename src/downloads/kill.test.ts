@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PATIENCE } from '../../driver/patience';
-import { zipOf } from '../../scripts/zip';
+import { createZip } from '../../scripts/zip';
 import { addPackageFile, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
 import { waitForLine } from '../../test/support/wait-for-line';
@@ -43,7 +43,7 @@ test('a killed client leaves whole packages and zips, or none', {
     `${index % 7}/${index}.bin`,
     randomBytes(FILE_SIZE),
   ]);
-  const { path, digest } = addPackageFile('big.zip', await zipOf(Object.fromEntries(entries)));
+  const { path, digest } = addPackageFile('big.zip', await createZip(Object.fromEntries(entries)));
   setFaults({ 'big.zip': { speed: 10_000_000 } });
   let wholePackageCount = 0;
   for (let round = 0; round < ROUNDS; round++) {

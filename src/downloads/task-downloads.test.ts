@@ -48,7 +48,7 @@ test('an address has one download at a time, which can be paused, resumed and st
     download: firstAnswer!.download,
   });
   single.resumeDownload(url);
-  await firstAnswer!.download!.ended;
+  await firstAnswer!.download!.whenEnded;
   expect([events, stateOf(), readdirSync(join(folder, 'app'))]).toEqual([
     ['pause', 'resume', 'end'],
     'completed',
@@ -73,10 +73,10 @@ test.each([
   };
   const options = { fileName: 'setup.exe', timeout: 300 };
   const { download } = await single.startDownload({ url, dest: folder, options, callbacks });
-  await download!.ended;
+  await download!.whenEnded;
   expect([stateOf(), events]).toEqual([state, expected]);
   setFaults({});
-  await (await start()).download!.ended;
+  await (await start()).download!.whenEnded;
   expect(stateOf()).toBe('completed');
 });
 
@@ -98,7 +98,7 @@ test('a list of downloads reports its progress as a whole, also if all files are
   for (let round = 0; round < 2; round++) {
     const progress: object[] = [];
     await batch.batchDownload(tasks, all => progress.push(all));
-    await Promise.all([url, smallUrl].map(address => single.checkTaskStatus(address).download!.ended));
+    await Promise.all([url, smallUrl].map(address => single.checkTaskStatus(address).download!.whenEnded));
     expect(progress.at(-1)).toEqual({ totalSize: 1_001_000, downloadedSize: 1_001_000, progress: 100 });
   }
 });
@@ -107,7 +107,7 @@ test('a file that is there already can be kept', async () => {
   const [onSkip, onEnd] = [vi.fn(), vi.fn()];
   const options = { fileName: 'app/setup.exe', keepsExisting: true };
   const task = { url, dest: folder, options, callbacks: { onSkip, onEnd } };
-  await (await single.startDownload(task)).download!.ended;
+  await (await single.startDownload(task)).download!.whenEnded;
   expect(stateOf()).toBe('skip');
   expect(onSkip).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ total: 1_000_000 }));
   expect(onEnd).not.toHaveBeenCalled();

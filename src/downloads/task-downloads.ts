@@ -45,7 +45,7 @@ export interface TaskAnswer {
 export class CoreDownloader {
   state: DownloadState = 'idle';
   /** Settles when the transfer has ended, failed or been stopped. Never rejects. */
-  ended: Promise<void> = Promise.resolve();
+  whenEnded: Promise<void> = Promise.resolve();
   private readonly job: Downloader;
 
   constructor(readonly params: TaskDownloadRequest) {
@@ -79,7 +79,7 @@ export class CoreDownloader {
   start(): void {
     this.state = 'downloading';
     // The callbacks have reported a failure already.
-    this.ended = this.job.start().then(
+    this.whenEnded = this.job.start().then(
       () => {},
       () => {},
     );

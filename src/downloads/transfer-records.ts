@@ -76,7 +76,7 @@ export const isDiskFull = (error: unknown): boolean =>
   ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '');
 
 /** Turns any error that ends a transfer into a `TransferError`, which has a kind. */
-export function transferError(error: unknown): TransferError {
+export function toTransferError(error: unknown): TransferError {
   if (error instanceof TransferError) return error;
   // A host has several addresses. The network is lost only if none can be reached: often just IPv6 leads nowhere.
   const attempts: NodeJS.ErrnoException[] = error instanceof AggregateError ? error.errors : [error];

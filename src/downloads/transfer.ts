@@ -17,7 +17,7 @@ import {
   type TransferReport,
   type TransferRequest,
   type TransferStats,
-  transferError,
+  toTransferError,
 } from './transfer-records';
 
 export interface TransferContext extends TaskContext<TransferReport> {
@@ -46,7 +46,7 @@ export async function transfer(request: TransferRequest, context: TransferContex
     await rename(partialPath, filePath);
     return { filePath, fileName, totalSize: size, onDiskSize: size, downloadedSize: size - response.start };
   } catch (error) {
-    const failure = transferError(error);
+    const failure = toTransferError(error);
     // Frees the disk again: on a full one the client couldn't even store its settings.
     if (failure.kind === 'diskFull') await rm(partialPath, { force: true });
     throw failure;

@@ -5,9 +5,9 @@ import type { Page } from '../shell/types';
 import {
   DRAWING_LIMIT_MS,
   evaluateInPage,
-  IS_ERROR_RESPONSE,
+  IS_ERROR_RESPONSE_SCRIPT,
   lacksParts,
-  SHOWS_SOMETHING,
+  SHOWS_SOMETHING_SCRIPT,
 } from '../windows/page-content';
 import { isErrorPage, isFallbackPage } from './home-address';
 
@@ -49,9 +49,9 @@ export function watchArrival(page: Page, report: (problem: ArrivalProblem) => vo
     const { url } = page;
     // The error page comes from the disk. A busy computer may show it late, but another load would not help.
     if (isErrorPage(url)) return;
-    const isFilled = await evaluateInPage(page, SHOWS_SOMETHING);
+    const isFilled = await evaluateInPage(page, SHOWS_SOMETHING_SCRIPT);
     // The bridge script hides a server's error page, and nothing else will come.
-    const isRefusal = isFilled === false && (await evaluateInPage(page, IS_ERROR_RESPONSE));
+    const isRefusal = isFilled === false && (await evaluateInPage(page, IS_ERROR_RESPONSE_SCRIPT));
     if (isFilled || page.isDestroyed || page.url !== url) return;
     // A page can't answer while it shows a dialog or the printer's window.
     const isShowingDialog = isFilled === undefined && !isHanging;

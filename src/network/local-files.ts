@@ -1,7 +1,7 @@
 /** Turns names that come from pages and downloads into paths. None leads out of the folder that it belongs to. */
 import { realpathSync, statSync } from 'node:fs';
 import path from 'node:path';
-import { isReservedOnWindows, LONGEST_PATH } from '../base/files/plain-names';
+import { isReservedOnWindows, MAX_PATH_LENGTH } from '../base/files/plain-names';
 import { isInside } from '../shell/network/allowed-files';
 
 /** Online courseware names downloaded files by these tokens; each stands for a folder below the user temp folder. */
@@ -49,7 +49,7 @@ export function findFile(root: string, name: string): string | null {
 
 /** Joins a name to a folder; null when the result does not lie in the folder. */
 export function pathBelow(root: string, name: string, platform: path.PlatformPath = path): string | null {
-  if (name.length > LONGEST_PATH || name.includes('\0')) return null;
+  if (name.length > MAX_PATH_LENGTH || name.includes('\0')) return null;
   if (platform.sep === '\\' && name.split(/[\\/]/).some(isReservedOnWindows)) return null;
   const filePath = platform.join(platform.resolve(root), name);
   return isWithin(platform.resolve(root), filePath, platform) ? filePath : null;

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import {
-  blockingRequestFromPage,
   type FakePage,
   fakeShell,
   requestFromPage,
+  requestSyncFromPage,
   resetFakeShell,
   sendFromPage,
 } from '../../test/support/fake-shell';
@@ -48,7 +48,7 @@ test('a channel answers only pages that may use it, and seems not to exist for a
     ];
     let lookAnswer: unknown;
     try {
-      lookAnswer = blockingRequestFromPage(page, 'test_look');
+      lookAnswer = requestSyncFromPage(page, 'test_look');
     } catch {}
     return [...answers, lookAnswer, received.length];
   };

@@ -1,21 +1,21 @@
 import ts from 'typescript';
 import { expect, test } from 'vitest';
 import { FRAME_SCRIPT } from './in-page/frame-script';
-import { OWN_HISTORY } from './in-page/own-history';
+import { OWN_HISTORY_SCRIPT } from './in-page/own-history';
 import { makePortConfig, pageScript } from './in-page/port-script';
-import { pageGuard } from './network/page-guard';
-import { pageShim } from './network/page-shim';
-import { pageUploads } from './network/page-uploads';
-import { hostPage } from './windows/host-page';
+import { pageGuardScript } from './network/page-guard';
+import { pageShimScript } from './network/page-shim';
+import { pageUploadsScript } from './network/page-uploads';
+import { hostPageHtml } from './windows/host-page';
 
 const scripts: Record<string, string> = {
   'frame-script.js': FRAME_SCRIPT,
-  'own-history.js': OWN_HISTORY,
+  'own-history.js': OWN_HISTORY_SCRIPT,
   'port-script.js': pageScript(makePortConfig({} as never), ''),
-  'page-guard.js': pageGuard([], []),
-  'page-shim.js': pageShim([]),
-  'page-uploads.js': pageUploads(),
-  'host-page.js': [...hostPage().matchAll(/<script[^>]*>([\s\S]*?)<\/script>/g)]
+  'page-guard.js': pageGuardScript([], []),
+  'page-shim.js': pageShimScript([]),
+  'page-uploads.js': pageUploadsScript(),
+  'host-page.js': [...hostPageHtml().matchAll(/<script[^>]*>([\s\S]*?)<\/script>/g)]
     .map(([, text]) => text)
     .join(';\n'),
 };

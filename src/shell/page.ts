@@ -11,7 +11,7 @@ export interface PagePort {
   /** False in frames nested in the page. Tells view roots from nested frames, which `window.top` cannot. */
   readonly isRootFrame: boolean;
   /** What the main process has given this script for this load. */
-  readonly start: Record<string, Transferable>;
+  readonly startValues: Record<string, Transferable>;
   /** One way; throws when a value cannot be copied. */
   send(channel: string, ...args: Transferable[]): void;
   request(channel: string, ...args: Transferable[]): Promise<Transferable>;

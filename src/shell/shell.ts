@@ -10,7 +10,7 @@ import { RESERVED_HOST } from './engine/reserved-addresses';
 import { MessageRegistry } from './messages/messages';
 import { ShellNetwork } from './network/network';
 import type { Power, Registry, Shell } from './types';
-import { hostPage } from './windows/host-page';
+import { hostPageHtml } from './windows/host-page';
 import { WindowManager } from './windows/window-manager';
 
 /** Builds the parts of the shell and joins them. */
@@ -42,7 +42,7 @@ export class DesktopShell implements Shell {
   constructor() {
     this.network.reserve(RESERVED_HOST, request => this.windows.answerReserved(request));
     this.application.connect({
-      startEngine: options => startEngine(options, hostPage()),
+      startEngine: options => startEngine(options, hostPageHtml()),
       engineSettings: () => this.network.engineSettings(),
       attach: engine => this.attach(engine),
       closeWindows: () => this.windows.closeAll(),

@@ -71,10 +71,9 @@ export interface ProcessMetric {
   type: string;
   /** Per cent of one core since the last measurement. */
   cpu: number;
-  /** Kilobytes, like the two values below. */
-  workingSet: number;
-  peakWorkingSet: number;
-  privateBytes: number;
+  workingSetKB: number;
+  peakWorkingSetKB: number;
+  privateMemoryKB: number;
 }
 
 export interface MenuItem {
@@ -151,9 +150,9 @@ export interface BridgeScript {
   /** Bundled text; it reaches the shell through `src/shell/page.ts`. */
   source: string;
   /** Called for every load. The script finds the result in its port. */
-  start?: () => Record<string, Transferable>;
+  getStartValues?: () => Record<string, Transferable>;
   /** Also in frames nested in the page. */
-  nestedFrames?: boolean;
+  runsInNestedFrames?: boolean;
 }
 
 export interface PageOptions {
@@ -522,7 +521,7 @@ export interface RequestingFrame extends SenderFrame {
    * the frame, or are about to be shown in it, because the request may be theirs. If a stranger's page is about to be
    * shown, `url` has its address, and the page that is still shown is here.
    */
-  around: readonly string[];
+  urlsAround: readonly string[];
 }
 
 export interface RequestDetails {

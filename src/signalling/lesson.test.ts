@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { PATIENCE } from '../../driver/patience';
 import type { TeacherAction } from '../../service/class/class-peer';
 import { removeFolder } from '../../test/support/remove-folder';
-import { ROOM, settle, WholeClass } from '../../test/support/whole-class';
+import { ROOM_ID, settle, WholeClass } from '../../test/support/whole-class';
 import { LogFiles, loggerSetup } from '../base/log/log-files';
 
 let wholeClass: WholeClass;
@@ -40,13 +40,13 @@ test('in an hour with a fault every minute all signals arrive once and in order,
 }, async () => {
   const readLog = logToFile();
   const { clock, teacher } = wholeClass;
-  const student = await wholeClass.student();
+  const student = await wholeClass.enterStudent();
   const sentNumbers: Record<string, number[]> = { NORMAL: [], NOTE: [], LOCAL: [] };
   for (let second = 0; second < 3600; second++) {
     const isTalking = second < 3500;
     if (isTalking && second % 7 !== 5) {
       const channel = second % 3 === 0 ? 'NORMAL' : 'NOTE';
-      teacher.act({ room: ROOM, channel, send: { sig_no: 5, data: { n: second } } });
+      teacher.act({ room: ROOM_ID, channel, send: { sig_no: 5, data: { n: second } } });
       sentNumbers[channel]!.push(second);
     }
     const minute = Math.floor(second / 60);
@@ -55,7 +55,7 @@ test('in an hour with a fault every minute all signals arrive once and in order,
     if (second % 60 === 20 + seconds) teacher.act({ faults: {} });
     if (second % 300 === 50) clock.jump(minute % 2 ? 3_600_000 : -3_600_000);
     if (second % 420 === 55) clock.sleep(40_000);
-    await wholeClass.seconds(1, student);
+    await wholeClass.passSeconds(1, student);
   }
   const heardNumbers = Object.entries(student.heard).map(([channel, signals]) => [
     channel,
@@ -65,8 +65,12 @@ test('in an hour with a fault every minute all signals arrive once and in order,
 
   student.leave();
   await settle(50);
-  const remaining = { timers: clock.waiting, pages: student.window.listeners.size };
-  expect({ ...remaining, students: teacher.server.students }).toEqual({ timers: 0, pages: 0, students: 0 });
+  const remaining = { timers: clock.waitingCount, pages: student.window.listeners.size };
+  expect({ ...remaining, students: teacher.server.studentCount }).toEqual({
+    timers: 0,
+    pages: 0,
+    students: 0,
+  });
   expect(student.lcs.emit('LCS_ON_MESSAGE', [], { channel: 'NORMAL' })).toBe(false);
   // The signature is a credential, so it must not be in the log.
   expect(readLog()).toContain('secsign=***');
@@ -82,7 +86,15 @@ function logToFile(): () => string {
     string,
     string,
   ];
-  loggerSetup(new LogFiles({ simple, fe, http, everything: true, userId: () => 21 }));
+  loggerSetup(
+    new LogFiles({
+      simplePath: simple,
+      fePath: fe,
+      httpPath: http,
+      includesDetails: true,
+      getUserId: () => 21,
+    }),
+  );
   onTestFinished(() => {
     Object.assign(console, { log, error, warn });
     removeFolder(folder);

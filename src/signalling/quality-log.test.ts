@@ -111,7 +111,7 @@ test('the connection quality is recorded every second, and sent every two minute
   marks.markExitROOM();
   await waitForLogs(2);
   expect(allRecords().at(-1)).toMatchObject({ action: IN_ROOM, inClass: [1, 1, 1] });
-  expect(clock.waiting).toBe(0);
+  expect(clock.waitingCount).toBe(0);
   await expect.poll(() => readdirSync(folder)).toEqual([]);
 });
 

@@ -78,7 +78,7 @@ test('a recorded lesson plays its signals along with the video, except those tha
   mkdirSync(join(folder, 'pictures'));
   const map = { cdnDomain: 'https://pictures.test', prefix: '/a/', count: 3 };
   writeFileSync(join(folder, 'pictures/playback_thumbnail_map.json'), JSON.stringify(map));
-  student = await wholeClass.student({
+  student = await wholeClass.enterStudent({
     enableSocketChannel6: false,
     enableLocalSignalPlayer: true,
     sourceConfig: { 10: { path: folder }, 16: { path: join(folder, 'pictures') } },

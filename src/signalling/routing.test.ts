@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { signalNumber } from '../../service/courseware/catalogue';
-import { LESSON, ROOM, type Student, settle, WholeClass } from '../../test/support/whole-class';
+import { LESSON_ID, ROOM_ID, type Student, settle, WholeClass } from '../../test/support/whole-class';
 import { SignalManagerLog } from '../base/log/logger';
 
 let wholeClass: WholeClass;
@@ -8,7 +8,7 @@ let student: Student;
 
 beforeEach(async () => {
   wholeClass = await new WholeClass().start();
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
 });
 afterEach(async () => {
   student.leave();
@@ -16,7 +16,7 @@ afterEach(async () => {
 });
 
 const sendSignal = async (sig_no: number | string) => {
-  wholeClass.teacher.act({ room: ROOM, channel: 'NORMAL', send: { sig_no: sig_no as number } });
+  wholeClass.teacher.act({ room: ROOM_ID, channel: 'NORMAL', send: { sig_no: sig_no as number } });
   await settle();
 };
 const takeReceivers = () => student.window.sent.splice(0).map(({ target }) => target);
@@ -26,7 +26,7 @@ test('each signal is sent once to every page that has registered its number, unt
   const { window } = student;
   for (const id of [1, 2, 2]) window.say('registerEvent', { cbKey: 5 }, id);
   window.say('registerEvent', { cbKey: 5 }, 9, 'browserWindow');
-  wholeClass.teacher.act({ room: ROOM, channel: 'NORMAL', send: { sig_no: 5, lesson_id: LESSON + 1 } });
+  wholeClass.teacher.act({ room: ROOM_ID, channel: 'NORMAL', send: { sig_no: 5, lesson_id: LESSON_ID + 1 } });
   await sendSignal('5');
   await sendSignal(6);
   expect(student.heard.NORMAL).toHaveLength(2);
@@ -57,7 +57,7 @@ test("notes wait until the teacher's video has reached them, and two of the same
 
   reportVideoTime(startTime);
   wholeClass.teacher.act({
-    room: ROOM,
+    room: ROOM_ID,
     send: [noteAt(startTime - 50, 1), noteAt(startTime + 400, 2), noteAt(startTime + 700, 3)],
   });
   await settle();
@@ -68,7 +68,7 @@ test("notes wait until the teacher's video has reached them, and two of the same
     [2, 3],
   ]);
 
-  wholeClass.teacher.act({ room: ROOM, send: noteAt(startTime + 700, 4) });
+  wholeClass.teacher.act({ room: ROOM_ID, send: noteAt(startTime + 700, 4) });
   await settle();
   // Reports of two pages can overtake each other; one from long ago tells of a clock that was set back.
   reportVideoTime(startTime + 300);
@@ -76,9 +76,9 @@ test("notes wait until the teacher's video has reached them, and two of the same
   wholeClass.clock.pass(200);
   expect(receivedNotes().map(([n]) => n)).toEqual([1, 2, 3, 4]);
 
-  wholeClass.teacher.act({ room: ROOM, send: noteAt(startTime + 9000, 5) });
+  wholeClass.teacher.act({ room: ROOM_ID, send: noteAt(startTime + 9000, 5) });
   student.operated.push('6');
-  wholeClass.teacher.act({ room: ROOM, send: noteAt(startTime, 6) });
+  wholeClass.teacher.act({ room: ROOM_ID, send: noteAt(startTime, 6) });
   await settle();
   reportVideoTime(startTime + 8900, wholeClass.clock.now() - 3_600_000);
   wholeClass.clock.pass(200);
@@ -102,7 +102,7 @@ test('pages of a live class that ask for a recording are told that there is none
 test('the next class starts without the signals and registrations of the last one', async () => {
   student.window.say('registerEvent', { cbKey: 5 }, 1);
   student.leave();
-  await student.enter({ liveRoomId: ROOM, lessonId: 8101, enableSocketChannel6: true });
+  await student.enter({ liveRoomId: ROOM_ID, lessonId: 8101, enableSocketChannel6: true });
   await settle();
   await sendSignal(5);
   expect([student.heard.NORMAL!.length, takeReceivers()]).toEqual([1, []]);
@@ -110,11 +110,11 @@ test('the next class starts without the signals and registrations of the last on
 
 test('a student who comes back gets what is open each time', async () => {
   const sig_no = signalNumber('pages', 'Update');
-  wholeClass.teacher.act({ room: ROOM, send: { sig_no, data: { page: 2 } } });
-  await wholeClass.seconds(5, student);
+  wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no, data: { page: 2 } } });
+  await wholeClass.passSeconds(5, student);
   for (const visitCount of [2, 3]) {
     student.leave();
-    await student.enter({ liveRoomId: ROOM, lessonId: LESSON, enableSocketChannel6: true });
+    await student.enter({ liveRoomId: ROOM_ID, lessonId: LESSON_ID, enableSocketChannel6: true });
     expect(student.heard.NOTE).toHaveLength(visitCount);
   }
 });
@@ -123,9 +123,9 @@ test('a note that still waits for the one before it when the class ends leaves a
   const log = vi.spyOn(SignalManagerLog, 'info');
   // The pull for the missing first note isn't answered in time.
   wholeClass.teacher.act({ faults: { unpushed: true, overtaken: 8000 } });
-  wholeClass.teacher.act({ room: ROOM, send: { sig_no: 5 } });
+  wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no: 5 } });
   wholeClass.teacher.act({ faults: { overtaken: 8000 } });
-  wholeClass.teacher.act({ room: ROOM, send: { sig_no: 6 } });
+  wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no: 6 } });
   await settle();
   student.leave();
   expect(log.mock.calls.flat()).toEqual([
@@ -135,10 +135,10 @@ test('a note that still waits for the one before it when the class ends leaves a
 
 test('a note for a class whose course has none leaves a line in the log', async () => {
   student.leave();
-  await student.enter({ liveRoomId: ROOM, lessonId: LESSON });
+  await student.enter({ liveRoomId: ROOM_ID, lessonId: LESSON_ID });
   await settle();
   const log = vi.spyOn(SignalManagerLog, 'info');
-  wholeClass.teacher.act({ room: ROOM, send: { sig_no: 5 } });
+  wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no: 5 } });
   await settle();
   expect(log.mock.calls.flat()).toContainEqual(
     expect.stringContaining('dropped by SignalPlayerManager: signo_lcs_channel is off, sig_no=5'),

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TeacherAction } from '../../service/class/class-peer';
 import type { Faults } from '../../service/class/faults';
 import { signalNumber } from '../../service/courseware/catalogue';
-import { LESSON, ROOM, type Student, settle, WholeClass } from '../../test/support/whole-class';
+import { LESSON_ID, ROOM_ID, type Student, settle, WholeClass } from '../../test/support/whole-class';
 import { computerTime } from './clock';
 
 let wholeClass: WholeClass;
@@ -19,7 +19,7 @@ afterEach(async () => {
 });
 
 const sendNumber = (n: number, channel: 'NORMAL' | 'NOTE' = 'NOTE') =>
-  wholeClass.teacher.act({ room: ROOM, channel, send: { sig_no: 5, data: { n } } });
+  wholeClass.teacher.act({ room: ROOM_ID, channel, send: { sig_no: 5, data: { n } } });
 const receivedNumbers = (channel: 'NORMAL' | 'NOTE') => student!.heard[channel]!.map(({ data }) => data?.n);
 
 test.each<[string, Partial<Faults>, number, string[], number]>([
@@ -31,9 +31,9 @@ test.each<[string, Partial<Faults>, number, string[], number]>([
   'attempts use ws, wss and wss in turn if the server %s',
   async (_how, faults, seconds, protocols, pullCount) => {
     const log = vi.spyOn(console, 'log');
-    student = await wholeClass.student();
+    student = await wholeClass.enterStudent();
     wholeClass.teacher.act({ faults, drop: true });
-    await wholeClass.seconds(seconds, student);
+    await wholeClass.passSeconds(seconds, student);
     const triedAddresses = log.mock.calls.flatMap(line =>
       line[2] === '创建连接: ' ? [String(line[3])] : [],
     );
@@ -43,11 +43,11 @@ test.each<[string, Partial<Faults>, number, string[], number]>([
 );
 
 test('a socket that a busy server opens after 12 seconds is kept, although the first answer takes 12 more', async () => {
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   const reConnect = vi.spyOn(student.services.counters, 'reConnect');
   wholeClass.teacher.act({ faults: { late: 12_000 }, drop: true });
-  await wholeClass.seconds(40, student);
-  expect([wholeClass.teacher.server.students, reConnect.mock.calls.length]).toEqual([1, 1]);
+  await wholeClass.passSeconds(40, student);
+  expect([wholeClass.teacher.server.studentCount, reConnect.mock.calls.length]).toEqual([1, 1]);
 });
 
 const noNetwork: Partial<Faults> = { http: 'error', late: 100, refused: true };
@@ -63,7 +63,7 @@ test.each<[string, Partial<Faults>, number]>([
   'a late student gets what is open now, and then all later signals: %s',
   async (_how, faults, failingSeconds) => {
     const send = (sig_no: number, data: object = {}) =>
-      wholeClass.teacher.act({ room: ROOM, send: { sig_no, data: { ...data } } });
+      wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no, data: { ...data } } });
     send(signalNumber('pages', 'Update'), { page: 1 });
     send(signalNumber('choice', 'Bootstrap'), { interactId: 1 });
     send(signalNumber('choice', 'Close'));
@@ -71,16 +71,16 @@ test.each<[string, Partial<Faults>, number]>([
     send(signalNumber('drag', 'Bootstrap'), { interactId: 2 });
     // A classmate's signal that can't be read.
     const sig_uid = { toString: 1 } as never;
-    wholeClass.teacher.act({ room: ROOM, send: { sig_no: signalNumber('drag', 'Normal'), sig_uid } });
+    wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no: signalNumber('drag', 'Normal'), sig_uid } });
     wholeClass.teacher.act({ faults });
-    const entering = wholeClass.student();
+    const entering = wholeClass.enterStudent();
     await settle();
     // The connection waits for a silent service no longer than this.
-    if (faults.http === 'silent') await wholeClass.seconds(3);
+    if (faults.http === 'silent') await wholeClass.passSeconds(3);
     student = await entering;
-    await wholeClass.seconds(failingSeconds, student);
+    await wholeClass.passSeconds(failingSeconds, student);
     wholeClass.teacher.act({ faults: {} });
-    if (failingSeconds) await wholeClass.seconds(12, student);
+    if (failingSeconds) await wholeClass.passSeconds(12, student);
     const restoredNotes = student.heard.NOTE!.map(({ sig_id, data }) => [sig_id, data]);
     expect(restoredNotes).toEqual([
       [4, '{"page":2}'],
@@ -88,7 +88,7 @@ test.each<[string, Partial<Faults>, number]>([
     ]);
     wholeClass.teacher.act({ faults: { unpushed: true } });
     sendNumber(1);
-    await wholeClass.seconds(14, student);
+    await wholeClass.passSeconds(14, student);
     expect(student.heard.NOTE!.slice(2).map(({ sig_id }) => sig_id)).toEqual([7]);
   },
 );
@@ -96,16 +96,16 @@ test.each<[string, Partial<Faults>, number]>([
 test('a late student gets what is open now although the service refuses once after other failures', async () => {
   sendNumber(1);
   wholeClass.teacher.act({
-    room: ROOM,
+    room: ROOM_ID,
     send: { sig_no: signalNumber('pages', 'Update'), data: { page: 2 } },
   });
   wholeClass.teacher.act({ faults: { http: 'error' } });
-  student = await wholeClass.student();
-  await wholeClass.seconds(5, student);
+  student = await wholeClass.enterStudent();
+  await wholeClass.passSeconds(5, student);
   wholeClass.teacher.act({ faults: { http: 'refusal' } });
-  await wholeClass.seconds(1, student);
+  await wholeClass.passSeconds(1, student);
   wholeClass.teacher.act({ faults: {} });
-  await wholeClass.seconds(5, student);
+  await wholeClass.passSeconds(5, student);
   expect(student.heard.NOTE!.map(({ data }) => data)).toEqual(['{"page":2}']);
 });
 
@@ -115,20 +115,20 @@ test.each<[string, Partial<Faults>, number]>([
 ])('new notes arrive %s', async (_how, faults, firstNumber) => {
   if (firstNumber > 1) sendNumber(1);
   wholeClass.teacher.act({ faults });
-  student = await wholeClass.student();
-  await wholeClass.seconds(1, student);
+  student = await wholeClass.enterStudent();
+  await wholeClass.passSeconds(1, student);
   sendNumber(firstNumber);
-  await wholeClass.seconds(5, student);
+  await wholeClass.passSeconds(5, student);
   expect(receivedNumbers('NOTE').at(-1)).toBe(firstNumber);
 });
 
 test('notes continue after the room page was reloaded and has started its class again', async () => {
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   sendNumber(1);
-  await wholeClass.seconds(5, student);
+  await wholeClass.passSeconds(5, student);
   await student.startAgain();
   sendNumber(2);
-  await wholeClass.seconds(14, student);
+  await wholeClass.passSeconds(14, student);
   expect(receivedNumbers('NOTE')).toEqual([1, 2]);
 });
 
@@ -138,66 +138,66 @@ test.each<[string, Partial<Faults>]>([
 ])('all 170 messages that were sent before the student came arrive together %s', async (_how, faults) => {
   for (let n = 0; n < 170; n++) sendNumber(n, 'NORMAL');
   wholeClass.teacher.act({ faults });
-  student = await wholeClass.student();
-  await wholeClass.until(() => receivedNumbers('NORMAL').length > 0, student);
+  student = await wholeClass.enterStudent();
+  await wholeClass.passUntil(() => receivedNumbers('NORMAL').length > 0, student);
   await settle(40);
   expect(receivedNumbers('NORMAL')).toEqual(Array.from({ length: 170 }, (_, n) => n));
 });
 
 test('missed messages arrive, even if the same ones come over HTTP while a new socket is asked for them', async () => {
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   wholeClass.teacher.act({ faults: { late: 12_000 }, drop: true });
   for (let n = 0; n < 170; n++) sendNumber(n, 'NORMAL');
-  await wholeClass.seconds(10, student);
+  await wholeClass.passSeconds(10, student);
   wholeClass.teacher.act({ faults: { late: 300, overtaken: 1500 } });
-  await wholeClass.until(() => wholeClass.teacher.server.students === 1, student);
+  await wholeClass.passUntil(() => wholeClass.teacher.server.studentCount === 1, student);
   await vi.waitUntil(() => receivedNumbers('NORMAL').length > 0, 10_000);
-  await wholeClass.seconds(2, student);
+  await wholeClass.passSeconds(2, student);
   sendNumber(170, 'NORMAL');
-  await wholeClass.until(() => receivedNumbers('NORMAL').length === 171, student);
+  await wholeClass.passUntil(() => receivedNumbers('NORMAL').length === 171, student);
 });
 
 test('a note waits for a missing one before it, which is requested soon, and copies are dropped', async () => {
-  student = await wholeClass.student();
-  await wholeClass.seconds(5, student);
+  student = await wholeClass.enterStudent();
+  await wholeClass.passSeconds(5, student);
   wholeClass.teacher.act({ faults: { shuffled: true } });
   sendNumber(1);
   await settle();
   wholeClass.teacher.act({ faults: { twice: true } });
   // Without these members, only the note channel can recognise a copy.
   const bare = { sig_uid: '', trace_id: '', sig_v: 0 as const };
-  wholeClass.teacher.act({ room: ROOM, send: { sig_no: 5, ...bare, data: { n: 2 } } });
-  await wholeClass.seconds(4, student);
+  wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no: 5, ...bare, data: { n: 2 } } });
+  await wholeClass.passSeconds(4, student);
   expect(receivedNumbers('NOTE')).toEqual([1, 2]);
 });
 
 test('messages go on arriving after one whose handling has failed', async () => {
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   vi.spyOn(student.filter, '_LCSDataFilter').mockImplementationOnce(() => {
     throw new Error('not handled');
   });
   for (const n of [1, 2]) sendNumber(n, 'NORMAL');
-  await wholeClass.seconds(3, student);
+  await wholeClass.passSeconds(3, student);
   expect(receivedNumbers('NORMAL')).toEqual([2]);
 });
 
 test('a note that the service has lost delays the following ones by a few seconds only', async () => {
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   wholeClass.teacher.act({ faults: { unpushed: true, unaware: true } });
   sendNumber(0);
   wholeClass.teacher.act({ faults: { unaware: true } });
   for (let n = 1; n < 8; n++) {
     sendNumber(n);
-    await wholeClass.seconds(1, student);
+    await wholeClass.passSeconds(1, student);
   }
   expect(receivedNumbers('NOTE').slice(0, 3)).toEqual([1, 2, 3]);
 });
 
 test('silent connections are not checked if the service has turned that off', async () => {
   Object.assign(wholeClass.teacher.server.intervals, { checkInterval: 0, notePongTimeout: 0 });
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   const reConnect = vi.spyOn(student.services.counters, 'reConnect');
-  await wholeClass.seconds(10, student);
+  await wholeClass.passSeconds(10, student);
   expect(reConnect).not.toHaveBeenCalled();
 });
 
@@ -210,83 +210,86 @@ test('an interval of a month, by which the service turns a request off, does not
 });
 
 test('a class continues at another data centre, even though that numbers its messages differently', async () => {
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   sendNumber(1, 'NORMAL');
   // The client asks regularly where the class is. Let the first answer come before the class moves.
-  await wholeClass.seconds(35, student);
+  await wholeClass.passSeconds(35, student);
   wholeClass.teacher.act({ move: true });
   const { store } = student;
-  await wholeClass.until(() => Object.keys(store.toJSON()).length === 2, student);
+  await wholeClass.passUntil(() => Object.keys(store.toJSON()).length === 2, student);
   sendNumber(2, 'NORMAL');
-  await wholeClass.until(() => receivedNumbers('NORMAL').length > 1, student);
+  await wholeClass.passUntil(() => receivedNumbers('NORMAL').length > 1, student);
   expect(receivedNumbers('NORMAL')).toEqual([1, 2]);
   expect(wholeClass.teacher.server.state.centre).toBe('TX-south');
-  const versionAt = (centre: string) => Number(store.get(`liveMsgWin_kelt_21${ROOM}_${centre}`));
+  const versionAt = (centre: string) => Number(store.get(`liveMsgWin_kelt_21${ROOM_ID}_${centre}`));
   expect(versionAt('TX-south') - versionAt('ALI-north')).toBe(5001);
 });
 
 test('a signature that has expired ends the connection; a clock that was set forward does not', async () => {
-  wholeClass.teacher.server.signLifetime = 60_000;
-  student = await wholeClass.student();
+  wholeClass.teacher.server.signLifetimeMs = 60_000;
+  student = await wholeClass.enterStudent();
   wholeClass.clock.jump(3_600_000);
   wholeClass.teacher.act({ faults: { http: 'silent' } });
-  await wholeClass.seconds(15, student);
+  await wholeClass.passSeconds(15, student);
   wholeClass.teacher.act({ faults: {} });
-  await wholeClass.seconds(15, student);
-  expect(wholeClass.teacher.server.students).toBe(1);
+  await wholeClass.passSeconds(15, student);
+  expect(wholeClass.teacher.server.studentCount).toBe(1);
 
-  await wholeClass.seconds(35, student);
+  await wholeClass.passSeconds(35, student);
   const requestCount = wholeClass.requestedPaths.length;
-  await wholeClass.seconds(20, student);
-  expect([wholeClass.teacher.server.students, wholeClass.requestedPaths.length]).toEqual([0, requestCount]);
+  await wholeClass.passSeconds(20, student);
+  expect([wholeClass.teacher.server.studentCount, wholeClass.requestedPaths.length]).toEqual([
+    0,
+    requestCount,
+  ]);
   expect(new Set(student.notices)).toEqual(new Set(['和教室的连接失效了，请离开教室再进来一次']));
   student.leave();
   expect(student.points).toEqual([expect.objectContaining({ disConSign: 1 })]);
 });
 
 test('the student is told that the signature has expired while there was no connection', async () => {
-  wholeClass.teacher.server.signLifetime = 60_000;
-  student = await wholeClass.student();
+  wholeClass.teacher.server.signLifetimeMs = 60_000;
+  student = await wholeClass.enterStudent();
   wholeClass.teacher.act({ faults: { refused: true, http: 'silent' }, drop: true });
-  await wholeClass.seconds(70, student);
+  await wholeClass.passSeconds(70, student);
   wholeClass.teacher.act({ faults: {} });
-  await wholeClass.seconds(20, student);
+  await wholeClass.passSeconds(20, student);
   expect(student.notices.at(-1)).toBe('和教室的连接失效了，请离开教室再进来一次');
 });
 
 test("a host that tells another time doesn't end the connection", async () => {
-  wholeClass.teacher.server.signLifetime = 60_000;
-  student = await wholeClass.student();
+  wholeClass.teacher.server.signLifetimeMs = 60_000;
+  student = await wholeClass.enterStudent();
   // The client follows the host that has answered last, and looks for a better time only once a minute.
   vi.spyOn(wholeClass.clock, 'serverNow').mockReturnValue(wholeClass.clock.trueTime + 3_600_000);
-  await wholeClass.seconds(30, student);
-  expect(wholeClass.teacher.server.students).toBe(1);
+  await wholeClass.passSeconds(30, student);
+  expect(wholeClass.teacher.server.studentCount).toBe(1);
 });
 
 test.each<[string, TeacherAction]>([
   ['frozen', { freeze: true }],
   ['on a server in trouble', { trouble: true }],
 ])('a connection that is %s is replaced by a new one', async (_how, misfortune) => {
-  student = await wholeClass.student();
-  await wholeClass.until(() => wholeClass.teacher.server.students === 1, student);
+  student = await wholeClass.enterStudent();
+  await wholeClass.passUntil(() => wholeClass.teacher.server.studentCount === 1, student);
   const conSuccess = vi.spyOn(student.services.counters, 'conSuccess');
   wholeClass.teacher.act(misfortune);
-  await wholeClass.until(() => conSuccess.mock.calls.length > 0, student);
+  await wholeClass.passUntil(() => conSuccess.mock.calls.length > 0, student);
 });
 
 test.each<[string, Partial<Faults>]>([
   ['stays lost', { refused: true }],
   ['brings nothing', { mute: true }],
 ])('the student is told when the connection %s, and when it is back', async (_how, faults) => {
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   const { notices } = student;
   wholeClass.teacher.act({ drop: true });
-  await wholeClass.seconds(20, student);
+  await wholeClass.passSeconds(20, student);
   expect(notices).toEqual([]);
   wholeClass.teacher.act({ faults: { ...faults, http: 'error' }, drop: true });
-  await wholeClass.until(() => notices.length === 2, student);
+  await wholeClass.passUntil(() => notices.length === 2, student);
   wholeClass.teacher.act({ faults: {} });
-  await wholeClass.until(() => notices.length === 3, student);
+  await wholeClass.passUntil(() => notices.length === 3, student);
   const lostNotice = '和教室的连接断开了，正在重新连接…';
   expect(notices).toEqual([lostNotice, lostNotice, '和教室重新连上了']);
 });
@@ -300,39 +303,39 @@ test('a connection is back, too, if its server answers pings only, and names no 
     notePongTimeout: neverMs,
   };
   Object.assign(wholeClass.teacher.server.intervals, intervals);
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   wholeClass.teacher.act({ faults: { overtaken: neverMs, http: 'error' }, drop: true });
-  await wholeClass.seconds(30, student);
+  await wholeClass.passSeconds(30, student);
   expect(student.notices).toEqual([]);
 });
 
 test('the student of a recorded lesson is not told of a lost connection', async () => {
-  student = await wholeClass.student({ enableLocalSignalPlayer: true });
+  student = await wholeClass.enterStudent({ enableLocalSignalPlayer: true });
   wholeClass.teacher.act({ faults: { refused: true, http: 'error' }, drop: true });
-  await wholeClass.seconds(40, student);
+  await wholeClass.passSeconds(40, student);
   expect(student.notices).toEqual([]);
 });
 
 test('after a change of the network the client reconnects at once, and no note is lost', async () => {
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   wholeClass.teacher.act({ freeze: true });
   sendNumber(1);
   vi.spyOn(os, 'networkInterfaces').mockReturnValue({});
-  await wholeClass.seconds(5, student);
+  await wholeClass.passSeconds(5, student);
   expect(receivedNumbers('NOTE')).toEqual([1]);
 });
 
 test('messages pushed while older ones are being fetched arrive after them, even after another break', async () => {
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   wholeClass.teacher.act({ faults: { overtaken: 2500 }, drop: true });
   for (const n of [1, 2, 3]) sendNumber(n, 'NORMAL');
-  const isBack = () => wholeClass.teacher.server.students === 1;
-  await wholeClass.until(() => !isBack(), student);
-  await wholeClass.until(isBack, student);
+  const isBack = () => wholeClass.teacher.server.studentCount === 1;
+  await wholeClass.passUntil(() => !isBack(), student);
+  await wholeClass.passUntil(isBack, student);
   sendNumber(4, 'NORMAL');
   await settle();
   wholeClass.teacher.act({ faults: {}, drop: true });
-  await wholeClass.until(() => receivedNumbers('NORMAL').length > 0, student);
+  await wholeClass.passUntil(() => receivedNumbers('NORMAL').length > 0, student);
   expect(receivedNumbers('NORMAL')).toEqual([1, 2, 3, 4]);
 });
 
@@ -340,15 +343,15 @@ test('messages arrive even if the server pushes them but does not answer request
   const dayMs = 86_400_000;
   wholeClass.teacher.act({ faults: { overtaken: dayMs, http: 'error' } });
   sendNumber(0, 'NORMAL');
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   sendNumber(1, 'NORMAL');
-  await wholeClass.until(() => receivedNumbers('NORMAL').length === 1, student);
+  await wholeClass.passUntil(() => receivedNumbers('NORMAL').length === 1, student);
   sendNumber(2, 'NORMAL');
   await settle();
   expect(receivedNumbers('NORMAL')).toEqual([1, 2]);
   // The messages that such a server has kept back are requested on the next connection.
   wholeClass.teacher.act({ faults: {}, drop: true });
-  await wholeClass.until(() => receivedNumbers('NORMAL').length > 2, student);
+  await wholeClass.passUntil(() => receivedNumbers('NORMAL').length > 2, student);
   expect(receivedNumbers('NORMAL')).toEqual([1, 2, 0]);
 });
 
@@ -357,11 +360,11 @@ test.each<[string, Partial<Faults>]>([
   ['sockets open, but bring nothing', { mute: true }],
 ])('signals arrive over HTTP if %s, even with rare requests', async (_how, faults) => {
   wholeClass.teacher.server.intervals.scsNoteInterval = 5000;
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   wholeClass.teacher.act({ faults, drop: true });
   sendNumber(1);
   sendNumber(1, 'NORMAL');
-  await wholeClass.until(
+  await wholeClass.passUntil(
     () => receivedNumbers('NOTE').length > 0 && receivedNumbers('NORMAL').length > 0,
     student,
   );
@@ -370,57 +373,60 @@ test.each<[string, Partial<Faults>]>([
 
 test('a connection that is ended while it opens stays ended', async () => {
   wholeClass.teacher.act({ faults: { silent: true } });
-  student = await wholeClass.student({ enableSocketChannel6: false });
+  student = await wholeClass.enterStudent({ enableSocketChannel6: false });
   student.leave();
   await settle();
-  expect(wholeClass.clock.waiting).toBe(0);
+  expect(wholeClass.clock.waitingCount).toBe(0);
 });
 
 test('a class that never got a connection leaves no timer', async () => {
-  student = await wholeClass.student({ isAI: true });
-  student.mark('connect', { action: 102 });
+  student = await wholeClass.enterStudent({ isAI: true });
+  student.addMark('connect', { action: 102 });
   student.leave();
-  expect(wholeClass.clock.waiting).toBe(0);
+  expect(wholeClass.clock.waitingCount).toBe(0);
 });
 
 test('a message that arrives after the class has ended is dropped, and arrives when the student returns', async () => {
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   wholeClass.teacher.act({ faults: { socketless: true, late: 100 }, drop: true });
   sendNumber(1, 'NORMAL');
-  await wholeClass.until(() => wholeClass.requestedPaths.some(path => path.endsWith('/message')), student);
+  await wholeClass.passUntil(
+    () => wholeClass.requestedPaths.some(path => path.endsWith('/message')),
+    student,
+  );
   student.leave();
   const listener = vi.fn();
   student.lcs.on('LCS_ON_MESSAGE', listener);
   await new Promise(resolve => setTimeout(resolve, 200));
   expect(listener).not.toHaveBeenCalled();
   wholeClass.teacher.act({ faults: {} });
-  await student.enter({ lessonId: LESSON, liveRoomId: ROOM });
-  await wholeClass.until(() => receivedNumbers('NORMAL').length > 0, student);
+  await student.enter({ lessonId: LESSON_ID, liveRoomId: ROOM_ID });
+  await wholeClass.passUntil(() => receivedNumbers('NORMAL').length > 0, student);
 });
 
 test('a clock that is set back stops neither the heartbeat nor the checks', async () => {
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   wholeClass.clock.jump(-3_600_000);
   wholeClass.teacher.act({ faults: { unpushed: true } });
   sendNumber(1);
   sendNumber(1, 'NORMAL');
-  await wholeClass.seconds(14, student);
+  await wholeClass.passSeconds(14, student);
   expect([receivedNumbers('NOTE'), receivedNumbers('NORMAL')]).toEqual([[1], [1]]);
 });
 
 test('the figures of the connection are reported once when the class ends', async () => {
   wholeClass.teacher.act({ faults: { refused: true } });
-  student = await wholeClass.student();
+  student = await wholeClass.enterStudent();
   const { points, services } = student;
-  const isConnected = () => wholeClass.teacher.server.students === 1;
+  const isConnected = () => wholeClass.teacher.server.studentCount === 1;
   const conError = vi.spyOn(services.counters, 'conError');
-  await wholeClass.until(() => conError.mock.calls.length > 0, student);
+  await wholeClass.passUntil(() => conError.mock.calls.length > 0, student);
   wholeClass.teacher.act({ faults: {} });
-  await wholeClass.until(isConnected, student);
+  await wholeClass.passUntil(isConnected, student);
   wholeClass.teacher.act({ drop: true });
-  await wholeClass.until(() => !isConnected(), student);
-  await wholeClass.until(isConnected, student);
-  await wholeClass.seconds(1, student);
+  await wholeClass.passUntil(() => !isConnected(), student);
+  await wholeClass.passUntil(isConnected, student);
+  await wholeClass.passSeconds(1, student);
   student.leave();
   student.leave();
   expect(points).toEqual([

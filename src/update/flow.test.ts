@@ -158,7 +158,8 @@ test.each([
   press('UPDATE_DOWNING');
   const isQuitting = vi.spyOn(fakeShell.application, 'isQuitting', 'get').mockReturnValue(true);
   const installer = await vi.waitUntil(() => service.requests.find(({ path }) => path.endsWith('.exe')));
-  await taskDownloadManager.singleDownloader.checkTaskStatus(service.origin + installer.path).download!.ended;
+  await taskDownloadManager.singleDownloader.checkTaskStatus(service.origin + installer.path).download!
+    .whenEnded;
   isQuitting.mockRestore();
   expect([trackedResults, desktop.openPath.mock.calls]).toEqual([[3, 4], []]);
 });

@@ -25,7 +25,7 @@ export function bridgeScript(
     get source() {
       return readScript(name);
     },
-    start,
+    getStartValues: start,
   };
 }
 
@@ -55,14 +55,14 @@ function readScript(name: string): string {
 export function pageOptions(settings: PageSettings, userAgent: string): PageOptions {
   const { bridge, systemModulesInFrames: nestedFrames = false, transparent = false } = settings;
   if (!bridge) return { userAgent, transparent };
-  const { name, start } = bridge;
+  const { name, getStartValues: start } = bridge;
   return {
     userAgent,
     transparent,
     bridge: {
       name,
-      start,
-      nestedFrames,
+      getStartValues: start,
+      runsInNestedFrames: nestedFrames,
       get source() {
         return bridge.source;
       },

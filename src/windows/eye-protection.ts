@@ -12,7 +12,7 @@ export async function openMode(page: Page, tint?: string, seconds?: number): Pro
   if (eyeProtectionMap.has(page.id)) return;
   const show = () =>
     page
-      .executeJavaScript(showTintText(tint, seconds), true)
+      .executeJavaScript(showTintScript(tint, seconds), true)
       .catch((error: Error) => IpcLog.error(`openMode ${error.message}`));
   const unsubscribers = [
     page.on('did-finish-load', () => void show()),
@@ -27,7 +27,7 @@ export async function openMode(page: Page, tint?: string, seconds?: number): Pro
 export async function closeMode(page: Page): Promise<void> {
   if (!stopKeepingTint(page.id)) return;
   await page
-    .executeJavaScript(hideTintText(), true)
+    .executeJavaScript(hideTintScript(), true)
     .catch((error: Error) => IpcLog.error(`closeMode ${error.message}`));
 }
 
@@ -37,7 +37,7 @@ function stopKeepingTint(id: number): boolean {
 }
 
 /** The script that shows the tint. An invalid colour is replaced by the default one. */
-export function showTintText(tint = DEFAULT_RGB, seconds = DEFAULT_FADE_SECONDS): string {
+export function showTintScript(tint = DEFAULT_RGB, seconds = DEFAULT_FADE_SECONDS): string {
   const style = tintStyle(isColor(tint) ? tint : DEFAULT_RGB, Number(seconds) || DEFAULT_FADE_SECONDS);
   return `(() => {
   const element = (id, tag, parent, before) =>
@@ -47,7 +47,7 @@ export function showTintText(tint = DEFAULT_RGB, seconds = DEFAULT_FADE_SECONDS)
 })()`;
 }
 
-export function hideTintText(): string {
+export function hideTintScript(): string {
   return `document.getElementById('eyeProtection')?.setAttribute('class', 'eye-close')`;
 }
 

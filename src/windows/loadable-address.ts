@@ -1,6 +1,6 @@
 import { dirname, normalize } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { LONGEST_PATH } from '../base/files/plain-names';
+import { MAX_PATH_LENGTH } from '../base/files/plain-names';
 import { APP_USER_LOCAL_TEMP_PATH, studentAppConfig } from '../config';
 import { classifyAddress } from '../network';
 import { isClientPage } from '../network/rights/service-pages';
@@ -11,7 +11,7 @@ import { BEFORE_REVIEW_KEY, TIPS } from '../vocabulary';
 
 /** The path of a local address; it may be written as a `file:` address. */
 export function localPath(address: string): string {
-  if (address.length > LONGEST_PATH) throw new Error('the path is too long for any system');
+  if (address.length > MAX_PATH_LENGTH) throw new Error('the path is too long for any system');
   if (!/^file:/i.test(address)) return normalize(address);
   // Windows would sign in there with the student's account.
   if (new URL(address).host) throw new Error(`${address} lies on another machine`);

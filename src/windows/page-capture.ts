@@ -1,10 +1,10 @@
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep, win32 } from 'node:path';
-import { LONGEST_NAME, LONGEST_PATH } from '../base/files/plain-names';
+import { MAX_NAME_LENGTH, MAX_PATH_LENGTH } from '../base/files/plain-names';
 import { defaultFolders, userSettingManager } from '../base/files/user-settings';
 import { IpcLog } from '../base/log/logger';
 import { writeWhole } from '../base/store/whole-files';
-import { base64OfPicture, decodedBase64 } from '../base/tools/base64';
+import { base64OfPicture, decodeBase64 } from '../base/tools/base64';
 import { messageOf } from '../base/tools/failures';
 import { APP_USER_THEME_CACHE_PATH } from '../config';
 import type { Page, Rectangle } from '../shell/types';
@@ -48,7 +48,7 @@ export async function SaveImg(
 ): Promise<{ filePath: string; base64: string }> {
   IpcLog.info('[SaveImg] 开始保存图片操作');
   const { data = '', fileType = IMG_TYPE.JPEG, fileName = '' } = options;
-  const bytes = decodedBase64(base64OfPicture(data));
+  const bytes = decodeBase64(base64OfPicture(data));
   const filePath = await writePicture(
     'SaveImg',
     saveFolderOf(options),
@@ -69,12 +69,12 @@ const saveFolderOf = ({ saveTo }: SaveOptions) => saveTo || APP_USER_THEME_CACHE
  */
 export function sanitizeFileName(name: unknown): string {
   if (typeof name !== 'string' || name === '') return '';
-  if (name.length > LONGEST_PATH) return 'unnamed';
+  if (name.length > MAX_PATH_LENGTH) return 'unnamed';
   const cleanName = name.replace(/(\d):(\d+)/g, '$1-$2').replace(/[^\\/]+/g, part => {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what must go
     const cleanPart = part.replace(/[<>:"|?*\u0000-\u001F]/g, '').trim();
     const isEmptied = cleanPart !== part && /^[. ]*$/.test(cleanPart);
-    return isEmptied || cleanPart.length > LONGEST_NAME ? 'unnamed' : cleanPart;
+    return isEmptied || cleanPart.length > MAX_NAME_LENGTH ? 'unnamed' : cleanPart;
   });
   return cleanName || 'unnamed';
 }

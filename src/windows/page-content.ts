@@ -9,7 +9,7 @@ export const DRAWING_LIMIT_MS = 3000;
 const BUSY_LIMIT_MS = 10_000;
 
 /** Some pages have all that they show in shadow roots. A hidden page still has its text. */
-export const SHOWS_SOMETHING = `document.documentElement?.getClientRects().length > 0 && (
+export const SHOWS_SOMETHING_SCRIPT = `document.documentElement?.getClientRects().length > 0 && (
   Boolean(document.documentElement.innerText?.trim()) || (function shows(root) {
     return [...root.querySelectorAll('*')].some(element => element.shadowRoot ? shows(element.shadowRoot) :
       element.getBoundingClientRect().width > 50 &&
@@ -18,7 +18,7 @@ export const SHOWS_SOMETHING = `document.documentElement?.getClientRects().lengt
 )`;
 
 /** True if the server has answered with an error. */
-export const IS_ERROR_RESPONSE = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400`;
+export const IS_ERROR_RESPONSE_SCRIPT = `performance.getEntriesByType('navigation')[0]?.responseStatus >= 400`;
 
 /**
  * True if the connection has failed for a script or style sheet from the page's own host: its status is 0 then. False
@@ -38,7 +38,8 @@ export const evaluateInPage = (page: Page, conditionScript: string) =>
   );
 
 /** Whether there is anything to look at in the page. */
-export const showsSomething = async (page: Page) => (await evaluateInPage(page, SHOWS_SOMETHING)) ?? false;
+export const showsSomething = async (page: Page) =>
+  (await evaluateInPage(page, SHOWS_SOMETHING_SCRIPT)) ?? false;
 
 /** Whether anything moves, such as the wheel that many pages draw with styles alone while they load. */
 export const isMoving = async (page: Page) =>
@@ -66,7 +67,7 @@ export async function whenDrawn(page: Page, limitMs: number): Promise<void> {
 export async function whenFilled(page: Page, limitMs: number): Promise<void> {
   const script = `(async () => {
     for (const end = performance.now() + ${limitMs}; performance.now() < end; await ${NEXT_FRAME_SCRIPT})
-      if (${SHOWS_SOMETHING}) return ${NEXT_FRAME_SCRIPT};
+      if (${SHOWS_SOMETHING_SCRIPT}) return ${NEXT_FRAME_SCRIPT};
   })()`;
   await within(
     page.executeJavaScript(script).catch(() => {}),

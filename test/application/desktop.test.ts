@@ -88,9 +88,9 @@ test('all processes of the client are measured', async () => {
   await application.metrics();
   const metrics = await application.metrics();
   expect(metrics.map(({ type }) => type)).toEqual(expect.arrayContaining(['Main', 'browser', 'renderer']));
-  for (const { cpu, workingSet } of metrics) {
+  for (const { cpu, workingSetKB } of metrics) {
     expect(cpu).toBeGreaterThanOrEqual(0);
-    expect(workingSet).toBeGreaterThan(1000);
+    expect(workingSetKB).toBeGreaterThan(1000);
   }
 });
 

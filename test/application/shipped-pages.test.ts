@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { shippedFiles } from '../../scripts/installed-client';
+import { listShippedFiles } from '../../scripts/installed-client';
 import { renderProtocol } from '../../src/config/pages';
 
 const BUILD_FOLDER = join(import.meta.dirname, '../../build/app');
@@ -14,7 +14,7 @@ test('every address in renderProtocol has a page in the build, except that of an
 });
 
 test('no page of an installed client loads a script from the network', async () => {
-  const pagePaths = (await shippedFiles(BUILD_FOLDER)).filter(path => path.endsWith('.html'));
+  const pagePaths = (await listShippedFiles(BUILD_FOLDER)).filter(path => path.endsWith('.html'));
   const pathsWithRemoteScripts = pagePaths.filter(path =>
     /<script[^>]+src="https?:/.test(readFileSync(join(BUILD_FOLDER, path), 'utf8')),
   );

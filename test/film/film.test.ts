@@ -174,7 +174,8 @@ test.runIf(process.platform === 'linux')(
       73,
     );
     await delay(1000);
-    const listServices = () => listBrowserPids(real.shell.application.profile, 'audio.mojom.AudioService');
+    const listServices = () =>
+      listBrowserPids(real.shell.application.profileFolder, 'audio.mojom.AudioService');
     await expect.poll(listServices).toHaveLength(1);
     process.kill(Number(listServices()[0]), 'SIGKILL');
     expect(await whenPlayed).toEqual([...START_EVENTS, 'onCompleted 80']);

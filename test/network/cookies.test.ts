@@ -56,7 +56,7 @@ test('the settings of the browser are written for its first start only', async (
   await first.engine.close();
   // Makes a write fail.
   for (const name of ['Default/Preferences.new', 'Local State.new'])
-    mkdirSync(join(first.shell.application.profile, name));
+    mkdirSync(join(first.shell.application.profileFolder, name));
   await using next = await startRealShell(folder);
   expect(next.engine.pid).toBeGreaterThan(0);
 });

@@ -72,15 +72,15 @@ test('a page that crashes in its first moments rejects its load', async () => {
 test('a page that hangs is reported, and another page can replace it', async () => {
   const view = await addView('loop.localhost');
   const { windows } = real.shell;
-  const originalLimit = windows.busyLimit;
-  windows.busyLimit = 300;
+  const originalLimit = windows.busyLimitMs;
+  windows.busyLimitMs = 300;
   const whenBusy = nextEvent(view.page, 'unresponsive');
   const whenFree = nextEvent(view.page, 'responsive');
   const busyLoopScript = 'for (const end = Date.now() + 4000; Date.now() < end;);';
   view.page.executeJavaScript(busyLoopScript).catch(() => {});
   await whenBusy;
   await whenFree;
-  windows.busyLimit = originalLimit;
+  windows.busyLimitMs = originalLimit;
   view.page.executeJavaScript('for (;;);').catch(() => {});
   await view.page.loadURL(real.servePage('<title>after</title>', 'loop.localhost'));
   expect(await view.page.executeJavaScript('document.title')).toBe('after');
@@ -127,11 +127,11 @@ test.each([
 ])('a view that hangs does not block later pages of its site if %s', async (_how, whenKnown) => {
   const view = await addView('stuck.localhost');
   const { windows } = real.shell;
-  const originalLimit = windows.busyLimit;
-  windows.busyLimit = 300;
+  const originalLimit = windows.busyLimitMs;
+  windows.busyLimitMs = 300;
   view.page.executeJavaScript('for (;;);').catch(() => {});
   await whenKnown(view.page);
-  windows.busyLimit = originalLimit;
+  windows.busyLimitMs = originalLimit;
   view.destroy();
   const after = await addView('stuck.localhost');
   expect(await after.page.executeJavaScript('document.title')).toBe('view');
@@ -144,8 +144,8 @@ test('a window that hangs, and is closed before this is noticed, leaves no hangi
   const closed = windows.create({ width: 600, height: 400 });
   await closed.page.loadURL(real.servePage('room', 'shared.localhost'));
   expect(await closed.page.getOSProcessId()).toBe(await staying.page.getOSProcessId());
-  const originalLimit = windows.busyLimit;
-  windows.busyLimit = 1500;
+  const originalLimit = windows.busyLimitMs;
+  windows.busyLimitMs = 1500;
   const continueLoading = await startLoading(staying.page);
   const whenCrashed = nextEvent(staying.page, 'process-gone');
   closed.page.executeJavaScript('for (;;);').catch(() => {});
@@ -154,7 +154,7 @@ test('a window that hangs, and is closed before this is noticed, leaves no hangi
   continueLoading();
   await whenCrashed;
   const after = await addView('shared.localhost');
-  windows.busyLimit = originalLimit;
+  windows.busyLimitMs = originalLimit;
   expect(await after.page.executeJavaScript('document.title')).toBe('view');
   for (const view of [staying, after]) view.destroy();
 });
@@ -385,7 +385,7 @@ test.runIf(process.platform === 'linux')(
     await page.loadURL(url);
     page.executeJavaScript("for (let n = 0; n < 40; n++) fetch('/' + n).catch(() => {}); 1").catch(() => {});
     await new Promise(resolve => setTimeout(resolve, 25));
-    const { profile } = real.shell.application;
+    const { profileFolder: profile } = real.shell.application;
     for (const pid of listBrowserPids(profile, 'network.mojom')) process.kill(Number(pid), 'SIGKILL');
     // The load that was under way may fail.
     await page.loadURL(url).catch(() => {});
@@ -404,7 +404,7 @@ test.runIf(process.platform === 'linux')(
     await page.executeJavaScript(startToneScript, true);
     const readTime = () => page.executeJavaScript<number>('context.currentTime');
     await expect.poll(readTime).toBeGreaterThan(0);
-    const { profile } = real.shell.application;
+    const { profileFolder: profile } = real.shell.application;
     for (const end = Date.now() + 2500; Date.now() < end; await delay(20))
       for (const pid of listBrowserPids(profile, 'audio.mojom')) process.kill(Number(pid), 'SIGKILL');
     expect(await page.executeJavaScript('context.state')).toBe('suspended');

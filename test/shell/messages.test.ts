@@ -139,7 +139,7 @@ test('a message names its sender: page, window, main or nested frame, and addres
   const stop = real.shell.messages.on('who', event =>
     senders.push([event.page.id, event.window?.id, event.frame]),
   );
-  const framed = real.shell.windows.create({ bridge: { ...bridge, nestedFrames: true } });
+  const framed = real.shell.windows.create({ bridge: { ...bridge, runsInNestedFrames: true } });
   const sayingHtml = `<script>api.send('who')</script>`;
   const innerUrls = [real.servePage(sayingHtml), real.servePage(sayingHtml, 'localhost')];
   const outerUrl = real.servePage(
@@ -163,7 +163,7 @@ test('a nested frame is answered while it loads, and its bridge knows its addres
   onTestFinished(real.shell.messages.handle('ask', () => 'answer'));
   onTestFinished(real.shell.messages.on('told', (_event, ...values) => answers.push(values)));
   const source = `${bridge.source} api.address = location.href;`;
-  const framed = real.shell.windows.create({ bridge: { ...bridge, source, nestedFrames: true } });
+  const framed = real.shell.windows.create({ bridge: { ...bridge, source, runsInNestedFrames: true } });
   const askingUrl = real.servePage(
     `<script>api.request('ask').then(value => api.send('told', value, location.search, api.address))</script>`,
   );
@@ -204,7 +204,7 @@ test('a reply reaches only the document that has asked, even if that is a frame 
   const { messages, windows } = real.shell;
   const requests: MessageEvent[] = [];
   const stop = messages.on('ask', event => requests.push(event));
-  const { page: framed } = windows.create({ bridge: { ...bridge, nestedFrames: true } });
+  const { page: framed } = windows.create({ bridge: { ...bridge, runsInNestedFrames: true } });
   const askingHtml = `<script>api.send('ask'); onmessage = ({ source }) => source.postMessage(api.echoes.flat(), '*')</script>`;
   await framed.loadURL(
     real.servePage(`${askingHtml}<iframe src="${real.servePage(askingHtml, 'localhost')}"></iframe>`),

@@ -7,7 +7,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { click, crash } from '../../driver/input';
+import { click, crashPage } from '../../driver/input';
 import { type MemoryDisplay, openDisplay } from '../../scripts/display';
 import { ensurePrograms } from '../../scripts/system-packages';
 import { silence } from '../../service/wav';
@@ -278,8 +278,8 @@ test('a game gets all pointer events of a drag, even of one that ends outside it
 });
 
 test.each(['hangs', 'is about to close'])('a page that %s gives back the screen', async how => {
-  const originalLimit = real.shell.windows.busyLimit;
-  real.shell.windows.busyLimit = 500;
+  const originalLimit = real.shell.windows.busyLimitMs;
+  real.shell.windows.busyLimitMs = 500;
   const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
   window.on('close-wanted', question => question.prevent());
   await window.page.loadURL(real.servePage('x'));
@@ -289,7 +289,7 @@ test.each(['hangs', 'is about to close'])('a page that %s gives back the screen'
   else (window as ShellWindow).closeForUser();
   await expect.poll(() => window.isFullScreen()).toBe(false);
   window.destroy();
-  real.shell.windows.busyLimit = originalLimit;
+  real.shell.windows.busyLimitMs = originalLimit;
 });
 
 test("F5 in a frame without scripts doesn't close the window", async () => {
@@ -452,8 +452,8 @@ test('a page that shows dialogs without end shows none once it is closed', async
 });
 
 test('a page does not count as hanging while the student reads its dialog', async () => {
-  const originalLimit = real.shell.windows.busyLimit;
-  real.shell.windows.busyLimit = 500;
+  const originalLimit = real.shell.windows.busyLimitMs;
+  real.shell.windows.busyLimitMs = 500;
   const { view, press } = await openAsker(`alert('Read this'); document.title = 'read'`);
   const onHang = vi.fn();
   view.page.on('unresponsive', onHang);
@@ -461,12 +461,12 @@ test('a page does not count as hanging while the student reads its dialog', asyn
   await press();
   await expect.poll(() => view.page.title).toBe('read');
   expect(onHang).not.toHaveBeenCalled();
-  real.shell.windows.busyLimit = originalLimit;
+  real.shell.windows.busyLimitMs = originalLimit;
 });
 
 test('a dialog stays open when other pages of its process are closed or replaced meanwhile', async () => {
-  const originalLimit = real.shell.windows.busyLimit;
-  real.shell.windows.busyLimit = 500;
+  const originalLimit = real.shell.windows.busyLimitMs;
+  real.shell.windows.busyLimitMs = 500;
   const { window, view, press } = await openAsker('alert()');
   await press();
   const [closed, replaced] = [real.shell.windows.createView(), real.shell.windows.createView()];
@@ -483,7 +483,7 @@ test('a dialog stays open when other pages of its process are closed or replaced
   await press();
   expect(await whenAnswered).toBe(true);
   replaced.destroy();
-  real.shell.windows.busyLimit = originalLimit;
+  real.shell.windows.busyLimitMs = originalLimit;
 });
 
 test('a page that shows a dialog can be replaced, and the others of its process live on', async () => {
@@ -511,6 +511,6 @@ test('a hidden window shows no dialogs, because nobody could answer them', async
 
 test('the dialog of a page that crashes is closed', async () => {
   const { view } = await openAsker('alert()');
-  crash(view.page);
+  crashPage(view.page);
   await expect.poll(() => real.shell.windows.isDialogOpen).toBe(false);
 });

@@ -849,7 +849,7 @@ test("a frame of courseware in the home page can't speak in the place of that pa
   );
   const roles: string[] = [];
   shell.messages.on('word', event => roles.push(roleOf(event)));
-  const { page } = shell.windows.create({ bridge: { ...bridgeScript('home'), nestedFrames: true } });
+  const { page } = shell.windows.create({ bridge: { ...bridgeScript('home'), runsInNestedFrames: true } });
   await page.loadURL(`${HOME}/page`);
   await page.executeJavaScript(
     `document.body.appendChild(document.createElement('iframe')).src = '${pathToFileURL(path!)}'; 1`,

@@ -86,7 +86,7 @@ beforeEach(async () => {
 function openWindow(script: string): void {
   for (const window of shell.windows.all()) window.destroy();
   const window = shell.windows.create({
-    bridge: { ...bridgeScript(script), nestedFrames: script === 'home' },
+    bridge: { ...bridgeScript(script), runsInNestedFrames: script === 'home' },
   });
   page = window.page;
 }

@@ -1,6 +1,6 @@
 import type { PagePort } from '../../src/shell/page';
 import type { Transferable } from '../../src/shell/types';
-import { blockingRequestFromPage, type FakePage, requestFromPage, sendFromPage } from './fake-shell';
+import { type FakePage, requestFromPage, requestSyncFromPage, sendFromPage } from './fake-shell';
 
 /**
  * Makes a bridge script's port for a page of the fake shell. The page's messages reach the main process's handlers, and
@@ -17,12 +17,12 @@ export function connectPort(page: FakePage, { isRootFrame = true } = {}): PagePo
     pageId: page.id,
     windowId: page.window?.id ?? page.id,
     isRootFrame,
-    start: {},
+    startValues: {},
     send: (channel, ...args) => sendFromPage(page, channel, ...structuredClone(args)),
     request: async (channel, ...args) =>
       structuredClone(await requestFromPage(page, channel, ...structuredClone(args))),
     requestSync: (channel, ...args) =>
-      structuredClone(blockingRequestFromPage(page, channel, ...structuredClone(args))),
+      structuredClone(requestSyncFromPage(page, channel, ...structuredClone(args))),
     on(channel, listener) {
       listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
       return () => {

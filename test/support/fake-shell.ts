@@ -45,7 +45,7 @@ export class FakePage extends Events<PageEvents> implements Page {
   /** Returns the result of a script that runs in the page. Throw to make the script fail. */
   answer: (script: string) => Transferable = () => undefined;
   /** Resolves when a load has finished. Reject to make the load fail. */
-  loading: () => Promise<void> = async () => {};
+  whenLoaded: () => Promise<void> = async () => {};
   private hasFocus = false;
   private hasDevTools = false;
 
@@ -59,7 +59,7 @@ export class FakePage extends Events<PageEvents> implements Page {
 
   loadURL(url: string): Promise<void> {
     this.url = url;
-    return this.loading();
+    return this.whenLoaded();
   }
   replaceURL(url: string): Promise<void> {
     return this.loadURL(url);
@@ -67,7 +67,7 @@ export class FakePage extends Events<PageEvents> implements Page {
   loadFile(path: string, options?: LoadFileOptions): Promise<void> {
     this.files.push({ path, options });
     this.url = `file://${path}`;
-    return this.loading();
+    return this.whenLoaded();
   }
   reload(): void {}
   stop(): void {}
@@ -152,9 +152,9 @@ export class FakeView implements View {
   isVisible(): boolean {
     return this.visible;
   }
-  clickThrough = false;
+  isClickThrough = false;
   setClickThrough(on: boolean): void {
-    this.clickThrough = on;
+    this.isClickThrough = on;
   }
   isOnTop = false;
   stayOnTop(): void {
@@ -351,7 +351,7 @@ export async function requestFromPage(page: FakePage, channel: string, ...args: 
 }
 
 /** Like `requestFromPage`, for a request that blocks the page until it is answered. */
-export function blockingRequestFromPage(page: FakePage, channel: string, ...args: Transferable[]) {
+export function requestSyncFromPage(page: FakePage, channel: string, ...args: Transferable[]) {
   const handler = syncHandlers.get(channel);
   if (!handler) throw new Error(`nobody answers ${channel} at once`);
   return handler(createMessage(page), ...args);

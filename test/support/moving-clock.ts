@@ -28,7 +28,7 @@ export class MovingClock implements Clock {
     return () => this.dueRuns.delete(entry);
   }
 
-  get waiting(): number {
+  get waitingCount(): number {
     return this.dueRuns.size;
   }
 

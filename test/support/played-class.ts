@@ -24,19 +24,19 @@ const PACKAGES = {
 export const [START, UPDATE, RESET, CLOSE, NORMAL] = [0, 1, 2, 3, 4];
 const SOURCE = { sourceID: 8, sourceContainer: 'browserView' };
 
-export const question = (kind: number, data = {}): ClassSignal => ({ sig_no: String(20 + kind), data });
-export const lesson = (kind: number, data = {}): ClassSignal => ({ sig_no: String(10 + kind), data });
+export const questionSignal = (kind: number, data = {}): ClassSignal => ({ sig_no: String(20 + kind), data });
+export const lessonSignal = (kind: number, data = {}): ClassSignal => ({ sig_no: String(10 + kind), data });
 export const teacherSends = (...signals: ClassSignal[]) =>
   signalEvent.emit('SP_ON_MESSAGE', signals, 'NORMAL');
 
 export class PlayedClass {
   readonly host = new PlayedHost();
-  readonly gate = vi.fn<ResourceGate['handleTid']>().mockResolvedValue(true);
+  readonly handleTid = vi.fn<ResourceGate['handleTid']>().mockResolvedValue(true);
   /** Whether a package comes at the second attempt. */
-  readonly retry = vi.fn<ResourceGate['reTryTid']>().mockResolvedValue(true);
-  readonly told = vi.fn();
-  readonly answered = vi.fn();
-  readonly raised = vi.fn();
+  readonly reTryTid = vi.fn<ResourceGate['reTryTid']>().mockResolvedValue(true);
+  readonly dispatchToRenderer = vi.fn();
+  readonly sendToPage = vi.fn();
+  readonly setTopBrowserView = vi.fn();
   readonly manager: ZozodAdContainerManager;
   private readonly folder = mkdtempSync(join(tmpdir(), 'class-'));
   /** Tells the room's page whether the package of a question is coming. */
@@ -56,16 +56,16 @@ export class PlayedClass {
       }),
       storedD3DForAI: () => undefined,
       bus: {
-        dispatchToRenderer: this.told,
+        dispatchToRenderer: this.dispatchToRenderer,
         listenRendererAction: listener => {
           this.roomPageListener = listener;
         },
       },
       makeGate: tellRoomPage => {
         this.tellOfPackage = tellRoomPage;
-        return { handleTid: this.gate, reTryTid: this.retry };
+        return { handleTid: this.handleTid, reTryTid: this.reTryTid };
       },
-      containerFailed() {},
+      tellAIPlayer() {},
       periods: { beforeSignal() {}, afterSignal() {} },
       withoutExcluded: signals => signals,
     });
@@ -105,10 +105,10 @@ export class PlayedClass {
         this.pageListener = listener;
         return () => {};
       },
-      send2RenderProcess: this.answered,
+      send2RenderProcess: this.sendToPage,
       browserViewManager: {
         setOpenD3D() {},
-        setTopBrowserView: async (name: string) => this.raised(name),
+        setTopBrowserView: async (name: string) => this.setTopBrowserView(name),
         getBrowserViewPageContents: ({ name }: { name: string }) => host.views.get(name),
       },
     } as unknown as MainWindow;

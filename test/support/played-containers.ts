@@ -3,14 +3,14 @@ import type { HostWindowAdaptor } from '../../src/containers/container-config';
 import type { Hooks } from '../../src/vocabulary';
 import { FakePage, sendFromPage } from './fake-shell';
 
-/** A window whose containers' pages acknowledge their hooks as `behaviour` says. */
+/** A window whose containers' pages acknowledge their hooks as `onHook` says. */
 export class PlayedHost implements HostWindowAdaptor {
   readonly views = new Map<string, FakePage>();
   readonly pages: FakePage[] = [];
   /** What a page has been told: hooks and signals, in order. */
   readonly received: string[] = [];
   readonly scripts: string[] = [];
-  behaviour: (page: FakePage, hook: Hooks) => void = finish;
+  onHook: (page: FakePage, hook: Hooks) => void = finishHook;
 
   async load({ name }: { name: string }) {
     const page = new FakePage('view', {});
@@ -19,7 +19,7 @@ export class PlayedHost implements HostWindowAdaptor {
     this.pages.push(page);
     page.answer = script => this.hear(page, script);
     // A quick page reports before `load` has returned it.
-    this.behaviour(page, 'LOAD');
+    this.onHook(page, 'LOAD');
     return { page, remove: () => void this.destroyBrowserView(name) };
   }
   checkAlive(name: string): boolean {
@@ -34,14 +34,15 @@ export class PlayedHost implements HostWindowAdaptor {
     this.scripts.push(script);
     const hook = /triggerHook\('(\w+)'/.exec(script)?.[1] as Hooks | undefined;
     this.received.push(hook ?? script.replace(/^void /, ''));
-    if (hook) this.behaviour(page, hook);
+    if (hook) this.onHook(page, hook);
   }
 }
 
-export const finish = (page: FakePage, hookName: Hooks) => sendFromPage(page, 'hookFinished', { hookName });
+export const finishHook = (page: FakePage, hookName: Hooks) =>
+  sendFromPage(page, 'hookFinished', { hookName });
 /** Answers every hook but these. */
-export const finishAllExcept =
+export const finishHooksExcept =
   (...silent: Hooks[]) =>
   (page: FakePage, hook: Hooks) => {
-    if (!silent.includes(hook)) finish(page, hook);
+    if (!silent.includes(hook)) finishHook(page, hook);
   };

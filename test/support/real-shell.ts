@@ -8,7 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { RunningEngine } from '../../src/shell/engine/engine-start';
 import { startEngine } from '../../src/shell/engine/launcher';
 import { DesktopShell } from '../../src/shell/shell';
-import { hostPage } from '../../src/shell/windows/host-page';
+import { hostPageHtml } from '../../src/shell/windows/host-page';
 import { findSocketFolder } from './browser-leftovers';
 
 export interface RealShell extends AsyncDisposable {
@@ -35,18 +35,18 @@ export async function startRealShell(
   const engine = await startEngine(
     {
       ...settings,
-      profile: shell.application.profile,
+      profileFolder: shell.application.profileFolder,
       switches: new Map([
         ...settings.switches,
         ...switches,
         ...(isOnDisplay ? [] : [['headless', 'new'] as const]),
       ]),
     },
-    hostPage(),
+    hostPageHtml(),
   );
   // Else files that pages save would stay in the user's own folder.
   await engine.browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: folder });
-  const socketFolder = findSocketFolder(shell.application.profile);
+  const socketFolder = findSocketFolder(shell.application.profileFolder);
   await shell.attach(engine);
 
   const pages: string[] = [];

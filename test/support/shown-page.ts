@@ -15,7 +15,7 @@ type SentAction = [action: string, data: Any, answer?: (...reply: Any[]) => void
 export const IN_CLIENT = 'Mozilla/5.0 (Windows NT 6.1; WOW64) V_elmora_vc/273 V_elmora_vcname/6.7.0';
 export const ON_ANDROID = 'Mozilla/5.0 (Linux; Android 12) velmora_vc/300';
 export const ON_IPHONE = 'Mozilla/5.0 (iPhone; CPU iPhone OS 17) velmora_vc/300';
-export const WITH_MESSAGES = `${ON_ANDROID} jsBridge_isNewJsBridge/1 jsBridge_vc/2.3.4 jsBridge_os_version/12.0`;
+export const ON_ANDROID_WITH_MESSAGES = `${ON_ANDROID} jsBridge_isNewJsBridge/1 jsBridge_vc/2.3.4 jsBridge_os_version/12.0`;
 
 /** Globals that SDKs leave on a page. They are removed, because the next copy would find them. */
 const SDK_GLOBALS = ['NATIVE_CALLBACK', 'callbackList', '__jsBridge', 'extroActionTypePool', 'DacetClient'];

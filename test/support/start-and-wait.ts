@@ -3,5 +3,5 @@ import { startRealShell } from './real-shell';
 
 const { shell, servePage } = await startRealShell();
 await shell.windows.create().page.loadURL(servePage('waiting'));
-console.log(shell.application.profile);
+console.log(shell.application.profileFolder);
 setInterval(() => {}, 1000);

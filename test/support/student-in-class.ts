@@ -116,7 +116,7 @@ export function createStudent({ clock, facts, logFolder, ...options }: StudentOp
     lcs,
     signals,
     /** Adds an entry to the quality log, as a page does. */
-    mark: (point: string, data: object) => {
+    addMark: (point: string, data: object) => {
       for (const listener of markListeners) listener({ point, data });
     },
     /** The page has opened, its containers are there, the class begins. */

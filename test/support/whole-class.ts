@@ -10,8 +10,8 @@ import type { ClassSignal } from '../../src/vocabulary';
 import { MovingClock } from './moving-clock';
 import { createStudent } from './student-in-class';
 
-export const ROOM = 9001;
-export const LESSON = 8101;
+export const ROOM_ID = 9001;
+export const LESSON_ID = 8101;
 
 /** How long the teacher's video takes to reach the students. */
 const VIDEO_DELAY_MS = 2000;
@@ -21,7 +21,7 @@ export async function settle(turns = 12): Promise<void> {
   for (let turn = 0; turn < turns; turn++) await new Promise(resolve => setImmediate(resolve));
 }
 
-export type Student = Awaited<ReturnType<WholeClass['student']>>;
+export type Student = Awaited<ReturnType<WholeClass['enterStudent']>>;
 
 export class WholeClass {
   readonly clock = new MovingClock();
@@ -51,20 +51,20 @@ export class WholeClass {
   }
 
   /** Enters the class at once. `heard`: what reaches the listeners, by channel. */
-  async student(config: SignalConfig = {}) {
+  async enterStudent(config: SignalConfig = {}) {
     const { clock } = this;
-    const lcsConfig = this.teacher.server.lcsConfig(ROOM, LESSON);
+    const lcsConfig = this.teacher.server.createLcsConfig(ROOM_ID, LESSON_ID);
     const student = createStudent({
       clock,
       logFolder: this.folder,
-      facts: { uid: 21, options: {}, classData: { liveRoomId: ROOM, lcsConfig } },
+      facts: { uid: 21, options: {}, classData: { liveRoomId: ROOM_ID, lcsConfig } },
       request: (url, options) => this.request(url, options),
     });
     const heard: Record<string, ClassSignal[]> = { NORMAL: [], NOTE: [], LOCAL: [] };
     student.signals.on('SP_ON_MESSAGE', (signals: ClassSignal[], channel: string) =>
       heard[channel]!.push(...signals),
     );
-    await student.enter({ lessonId: LESSON, liveRoomId: ROOM, enableSocketChannel6: true, ...config });
+    await student.enter({ lessonId: LESSON_ID, liveRoomId: ROOM_ID, enableSocketChannel6: true, ...config });
     await settle();
     return { ...student, heard };
   }
@@ -83,7 +83,7 @@ export class WholeClass {
   }
 
   /** Lets seconds go by. In each of them the students' pages report the position of the teacher's video. */
-  async seconds(count: number, ...students: Pick<Student, 'window'>[]): Promise<void> {
+  async passSeconds(count: number, ...students: Pick<Student, 'window'>[]): Promise<void> {
     for (let second = 0; second < count; second++) {
       const { trueTime } = this.clock;
       for (const { window } of students) {
@@ -98,8 +98,8 @@ export class WholeClass {
   }
 
   /** Lets time go by until something has happened, a minute at most: on a busy machine sockets take their time. */
-  async until(hasHappened: () => boolean, ...students: Pick<Student, 'window'>[]): Promise<void> {
-    for (let second = 0; second < 60 && !hasHappened(); second++) await this.seconds(1, ...students);
+  async passUntil(hasHappened: () => boolean, ...students: Pick<Student, 'window'>[]): Promise<void> {
+    for (let second = 0; second < 60 && !hasHappened(); second++) await this.passSeconds(1, ...students);
     if (!hasHappened()) throw new Error(`not within a minute: ${hasHappened}`);
   }
 }

@@ -1,13 +1,13 @@
 import { PageStore } from '../../kit/page-store';
-import { hotChatModule, type UiState, uiModule } from '../../room/store/room-store';
-import { type RoomState, rootModule } from '../../room/store/root-state';
+import { createHotChatModule, createUiModule, type UiState } from '../../room/store/room-store';
+import { createRootModule, type RoomState } from '../../room/store/root-state';
 
 /** A new object each time, so that watchers also notice a praise that is the same as the last one. */
 const freshMarker = () => ({});
 
 /** The classroom's state. A recorded lesson changes little of it: screenshots, full screen, a player that failed. */
 export function createStore() {
-  const { state, actions } = rootModule({ credit: 0, isPowerMode: false, isRtmpQuality: undefined });
+  const { state, actions } = createRootModule({ credit: 0, isPowerMode: false, isRtmpQuality: undefined });
   const lessonState = {
     isSD: false as unknown,
     hasSubmitSpeakAll: false as unknown,
@@ -26,7 +26,7 @@ export function createStore() {
           void Object.assign(target, { praiseInfo: { show: freshMarker(), data } }),
       },
     },
-    { hotChat: hotChatModule(false), ui: uiModule() },
+    { hotChat: createHotChatModule(false), ui: createUiModule() },
   );
   return Object.assign(store, { ui: store.module<UiState>('ui') });
 }

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 
 await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
 const { CommonDataReader, createCommonData } = await import('./common-data');
-const { ownClassData } = await import('../../../src/bridge/page/room/own-class-data');
+const { createOwnClassData: ownClassData } = await import('../../../src/bridge/page/room/own-class-data');
 const { DEFAULT_CLASS_DATA } = await import('./default-class-data');
 const { clipByDisplayWidth, displayWidth } = await import('./text-width');
 const { getDefaultDefinition } = await import('./definition');

@@ -3,7 +3,7 @@
  * default data if there is none. Values that don't change during a class are cached, and missing ids are read from
  * localStorage.
  */
-import { ownClassData } from '../../../src/bridge/page/room/own-class-data';
+import { createOwnClassData } from '../../../src/bridge/page/room/own-class-data';
 import type { RoomHost } from '../kernel/host';
 import { isEnterPage, RoomEnv } from '../kernel/room-env';
 import { DEFAULT_CLASS_DATA } from './default-class-data';
@@ -23,7 +23,7 @@ interface NewerMembers {
 }
 /** Members that look up one entry of a table. */
 type Lookups = { getInteractConf(key: string): Interaction; getStyleConfValue(key: string): Settings };
-export type RoomCommonData = Omit<ReturnType<typeof ownClassData>, keyof (Lookups & NewerMembers)> &
+export type RoomCommonData = Omit<ReturnType<typeof createOwnClassData>, keyof (Lookups & NewerMembers)> &
   Lookups &
   Partial<NewerMembers>;
 
@@ -250,7 +250,7 @@ export function createCommonData(reader: CommonDataReader, target: object): Room
 
 /** Made once in a page, which reads everything through it. */
 export function readCommonData(host: Pick<RoomHost, 'CommonData'>): RoomCommonData {
-  const target = host.CommonData || ownClassData(DEFAULT_CLASS_DATA);
+  const target = host.CommonData || createOwnClassData(DEFAULT_CLASS_DATA);
   const isTestEnv = RoomEnv.isTestEnv();
   const reader = new CommonDataReader(target as Target, { isEnterPage: isEnterPage(), isTestEnv });
   if (isTestEnv) Object.assign(globalThis, { _CommonDataCountSort: () => reader.countSort() });

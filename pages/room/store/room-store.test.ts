@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { computed, nextTick, watch } from 'vue';
 
 await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
-const { createRoomStore, uiModule } = await import('./room-store');
+const { createRoomStore, createUiModule: uiModule } = await import('./room-store');
 const { readCommonData } = await import('../data/common-data');
 const { subscribeStoreSync } = await import('./store-sync');
 const { BeforeDestroyQueue } = await import('../kernel/before-destroy');

@@ -4,7 +4,7 @@ import type { RoomCommonData } from '../data/common-data';
 import { getDefaultDefinition } from '../data/definition';
 import type { RoomHost } from '../kernel/host';
 import { isRoomPage, RoomEnv } from '../kernel/room-env';
-import { rootModule } from './root-state';
+import { createRootModule } from './root-state';
 import { emitStoreChange } from './store-sync';
 import { initialPowerMode } from './switches';
 
@@ -51,7 +51,7 @@ interface TestingPage {
   _Helper?: { hotCat?: Record<string, unknown> };
 }
 
-export function hotChatModule(
+export function createHotChatModule(
   isTested = RoomEnv.isTestEnv() && RoomEnv.isIframe(),
 ): StoreModule<HotChatState> {
   const replace = (key: keyof HotChatState) => (state: HotChatState, value: never) => {
@@ -86,7 +86,7 @@ export interface UiState {
   IS_FULL_SCREEN: boolean;
 }
 
-export function uiModule(notifyOtherPages?: (isFullScreen: boolean) => void): StoreModule<UiState> {
+export function createUiModule(notifyOtherPages?: (isFullScreen: boolean) => void): StoreModule<UiState> {
   return {
     state: { IS_FULL_SCREEN: false },
     actions: {
@@ -120,10 +120,10 @@ export function createRoomStore(data: RoomCommonData, bus: RoomHost['invokeEmitO
   };
   const notifyOtherPages = (isFullScreen: boolean) =>
     emitStoreChange('SET_IS_FULL_SCREEN', isFullScreen, bus);
-  return new PageStore(rootModule(initialState), {
-    hotChat: hotChatModule(),
+  return new PageStore(createRootModule(initialState), {
+    hotChat: createHotChatModule(),
     // The classroom page decides for all pages of its window.
-    ui: uiModule(isRoomPage() ? notifyOtherPages : undefined),
+    ui: createUiModule(isRoomPage() ? notifyOtherPages : undefined),
     network: createNetworkModule(),
   });
 }

@@ -153,7 +153,7 @@ const ownActions = {
   },
 } satisfies Readonly<Record<string, Change>>;
 
-export function rootModule(initialState: InitialState): StoreModule<RoomState> {
+export function createRootModule(initialState: InitialState): StoreModule<RoomState> {
   const rows = Object.entries(REPLACED_STATE) as [keyof ReplacedState, readonly [string, unknown]][];
   const replacedState = Object.fromEntries(
     rows.map(([key, [, initialValue]]) => [key, structuredClone(initialValue)]),

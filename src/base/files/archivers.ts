@@ -108,7 +108,7 @@ async function listTree(path: string, name: string): Promise<TreeEntry[]> {
   return [name ? entry : [], children].flat(2);
 }
 
-export async function namesInZip(archivePath: string): Promise<string[]> {
+export async function listZipNames(archivePath: string): Promise<string[]> {
   const names: string[] = [];
   const zipFile = await openPromise(archivePath, { decodeStrings: false });
   for await (const entry of zipFile.eachEntry()) names.push(nameOfEntry(entry));

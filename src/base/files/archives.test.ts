@@ -13,7 +13,7 @@ import { dirname, join } from 'node:path';
 import { crc32 } from 'node:zlib';
 import * as tar from 'tar';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { namesInZip } from './archivers';
+import { listZipNames } from './archivers';
 import { compress, decompress } from './archives';
 
 /** On the disk that everything is unpacked to. */
@@ -148,7 +148,7 @@ test.each([
   'file names are read correctly from a zip that was %s and does not state their encoding',
   async (_where, name, expected) => {
     writeFileSync(pathTo('p.zip'), createZip(name, 'x', undefined, 0));
-    expect(await namesInZip(pathTo('p.zip'))).toEqual([expected]);
+    expect(await listZipNames(pathTo('p.zip'))).toEqual([expected]);
     await decompress(pathTo('p.zip'), pathTo('target'));
     expect(readTree('target')).toEqual({ [expected]: 'x' });
   },

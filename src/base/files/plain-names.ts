@@ -2,16 +2,16 @@
  * Letters of the longest path that any system opens. A longer one is refused before it is resolved: that can take Node
  * minutes for a megabyte, and no page is answered meanwhile.
  */
-export const LONGEST_PATH = 32_767;
+export const MAX_PATH_LENGTH = 32_767;
 /** Letters of the longest name that any system gives to a file or folder. */
-export const LONGEST_NAME = 255;
+export const MAX_NAME_LENGTH = 255;
 
 /**
  * Whether a part of the path is longer than any name may be. On Windows, `mkdir` with the option `recursive` never ends
  * for such a path, and its synchronous form stops the client.
  */
 export const hasTooLongName = (path: string): boolean =>
-  path.split(/[\\/]/).some(name => name.length > LONGEST_NAME);
+  path.split(/[\\/]/).some(name => name.length > MAX_NAME_LENGTH);
 
 /**
  * Whether a name is a single path element that every system accepts for a file or folder. A name that ends with a dot
@@ -20,7 +20,7 @@ export const hasTooLongName = (path: string): boolean =>
 export function isPlainName(name: unknown): name is string {
   return (
     typeof name === 'string' &&
-    name.length <= LONGEST_NAME &&
+    name.length <= MAX_NAME_LENGTH &&
     /^[^\\/:*?"<>|\p{Cc}]+$/u.test(name) &&
     !/[. ]$/.test(name) &&
     !isReservedOnWindows(name)
@@ -30,7 +30,7 @@ export function isPlainName(name: unknown): name is string {
 /** The name, with "_" in place of all characters that `isPlainName` refuses. */
 export function asPlainName(name: string): string {
   const plainName = name
-    .slice(0, LONGEST_NAME - 1)
+    .slice(0, MAX_NAME_LENGTH - 1)
     .replace(/[\\/:*?"<>|\p{Cc}]/gu, '_')
     .replace(/[. ]+$/, '');
   return isPlainName(plainName) ? plainName : `_${plainName}`;

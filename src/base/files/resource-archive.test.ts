@@ -15,7 +15,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   checkArchive,
   fallbackProgram,
-  removeDamaged,
+  removeDamagedFiles,
   removeProgramsOlderThan,
   unpackArchive,
   writeArchive,
@@ -79,7 +79,7 @@ test('a file that the disk can no longer read is deleted, and so unpacked again'
     if (path !== join(programFolder, 'main.js')) return realFs.readFileSync(path, options);
     throw Object.assign(new Error('a bad sector'), { code: 'EIO' });
   });
-  removeDamaged(programFolder);
+  removeDamagedFiles(programFolder);
   vi.mocked(readFileSync).mockReset();
   expect(readdirSync(programFolder)).not.toContain('main.js');
 });

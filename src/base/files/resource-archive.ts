@@ -108,7 +108,7 @@ export function fallbackProgram(parent: string, exceptProgram?: string): string 
  * Deletes the files of a program that have changed since they were unpacked. Returns true if there were any, or if a
  * file can't be read, because a virus scanner has removed or locked it.
  */
-export function removeDamaged(programFolder: string): boolean {
+export function removeDamagedFiles(programFolder: string): boolean {
   try {
     const files = filesOf(readTextSync(join(programFolder, HEADER_FILE)));
     const damagedFiles = files.filter(({ path, sha256 }) => !isIntact(join(programFolder, path), sha256));

@@ -3,7 +3,7 @@ import { network } from '../../shell';
 import type { HttpRequest, HttpResponse } from '../../shell/types';
 import { REQUEST_SOURCE_HEADER, REQUEST_SOURCE_MAIN_PROCESS } from '../../vocabulary';
 import { netRequestLog } from '../log/logger';
-import { masked } from '../log/masked';
+import { maskSecrets } from '../log/mask-secrets';
 import { appState, STATE } from '../store/state-hub';
 import { isObject } from '../tools/type-guards';
 import { type Fields, formText, withQuery } from '../tools/urls';
@@ -96,7 +96,7 @@ function withSession(address: string, headers: Record<string, string> = {}): Rec
 }
 
 function trackAnswer(address: string, { status, ok, headers }: HttpResponse): void {
-  const url = masked(address);
+  const url = maskSecrets(address);
   netTrack._logPoint(
     ok ? { url, sCount: 1, eCount: 0 } : { url, sCount: 0, eCount: 1, erCode: status, eStack: '' },
   );
@@ -106,6 +106,6 @@ function trackAnswer(address: string, { status, ok, headers }: HttpResponse): vo
 
 function trackFailure(url: string, error: unknown): void {
   const { message, stack = '' } = error instanceof Error ? error : new Error(String(error));
-  netTrack._logPoint({ url: masked(url), sCount: 0, eCount: 1, eCode: message, eStack: stack });
+  netTrack._logPoint({ url: maskSecrets(url), sCount: 0, eCount: 1, eCode: message, eStack: stack });
   netRequestLog.info(`error: ${message}`);
 }

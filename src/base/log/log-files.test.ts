@@ -19,11 +19,11 @@ afterEach(() => {
 
 const createLogFiles = (settings: Partial<LogSettings> = {}) =>
   new LogFiles({
-    simple: join(folder, 'log/simple.log'),
-    fe: join(folder, 'log/fe.log'),
-    http: join(folder, 'log/http.log'),
-    everything: false,
-    userId: () => '0',
+    simplePath: join(folder, 'log/simple.log'),
+    fePath: join(folder, 'log/fe.log'),
+    httpPath: join(folder, 'log/http.log'),
+    includesDetails: false,
+    getUserId: () => '0',
     ...settings,
   });
 const linesOf = (name: string) =>
@@ -56,11 +56,11 @@ test('each log category is written to its own file, in the layout of that file',
   expect(linesOf('fe.log')).toEqual(['[2026-03-01 08:15:02] [INFO][FE] - "【课前页 BW】 你好"']);
 });
 
-test('DEBUG and TRACE lines are written only if "everything" is set, with the current time and user', () => {
+test('DEBUG and TRACE lines are written only if the settings include details, with the current time and user', () => {
   createLogFiles().write('IPC', 'DEBUG', ['dropped']);
   let uid = 0;
   const print = vi.fn();
-  const files = createLogFiles({ everything: true, userId: () => uid, print });
+  const files = createLogFiles({ includesDetails: true, getUserId: () => uid, print });
   files.write('IPC', 'TRACE', []);
   uid = 2417;
   vi.setSystemTime(new Date(2026, 2, 1, 0, 0, 9));

@@ -13,7 +13,7 @@ import { dateFormat, logDateFormat } from '../tools/dates';
 import { isDev } from '../tools/environment';
 import { ModuleName } from './log-categories';
 import type { FileLevel } from './logger';
-import { masked } from './masked';
+import { maskSecrets } from './mask-secrets';
 import { RollingFile } from './rolling-file';
 
 /** The files of one run share the time of its start. */
@@ -37,14 +37,14 @@ const DETAIL_LEVELS: readonly FileLevel[] = ['TRACE', 'DEBUG'];
 const MAX_LINE_LENGTH = 10_000;
 
 export interface LogSettings {
-  simple: string;
-  fe: string;
-  http: string;
+  simplePath: string;
+  fePath: string;
+  httpPath: string;
   /** Also TRACE and DEBUG. */
-  everything: boolean;
+  includesDetails: boolean;
   /** Takes a copy of the lines of the simple log. */
   print?: (line: string) => void;
-  userId: () => string | number;
+  getUserId: () => string | number;
 }
 
 export class LogFiles {
@@ -53,16 +53,16 @@ export class LogFiles {
   private readonly http: RollingFile;
 
   constructor(private readonly settings: LogSettings) {
-    this.simple = new RollingFile(settings.simple);
-    this.fe = new RollingFile(settings.fe);
-    this.http = new RollingFile(settings.http);
+    this.simple = new RollingFile(settings.simplePath);
+    this.fe = new RollingFile(settings.fePath);
+    this.http = new RollingFile(settings.httpPath);
     for (const file of [this.simple, this.fe, this.http]) file.open();
   }
 
   write(category: string, level: FileLevel, values: unknown[], isPrinted = false): void {
-    if (!this.settings.everything && DETAIL_LEVELS.includes(level)) return;
+    if (!this.settings.includesDetails && DETAIL_LEVELS.includes(level)) return;
     const start = `[${currentTimeText()}] [${level}][${category}]`;
-    const end = ` - ${masked(shorten(renderValues(values)))}`;
+    const end = ` - ${maskSecrets(shorten(renderValues(values)))}`;
     if (category === ModuleName.FE) {
       this.fe.write(start + end + EOL);
       return;
@@ -78,7 +78,7 @@ export class LogFiles {
 
   /** Nobody has the id 0: it stands for "not signed in". */
   private userText(): string {
-    const id = String(this.settings.userId() || '0');
+    const id = String(this.settings.getUserId() || '0');
     return id === '0' ? '__' : id;
   }
 }
@@ -116,12 +116,12 @@ const withErrorDetails = (value: unknown): unknown =>
 
 const createFilesOfThisRun = () =>
   new LogFiles({
-    simple: LOG_PATHS.SIMPLE_LOG_PATH.location,
-    fe: LOG_PATHS.FE_LOG_PATH.location,
-    http: LOG_PATHS.HTTP_LOG_PATH.location,
-    everything: isDev || Number(runtimeConfig.logLevelOpenAll) === 1,
+    simplePath: LOG_PATHS.SIMPLE_LOG_PATH.location,
+    fePath: LOG_PATHS.FE_LOG_PATH.location,
+    httpPath: LOG_PATHS.HTTP_LOG_PATH.location,
+    includesDetails: isDev || Number(runtimeConfig.logLevelOpenAll) === 1,
     print: isDev ? consoleAction : undefined,
-    userId: () => appState.getState(STATE.USER.UID),
+    getUserId: () => appState.getState(STATE.USER.UID),
   });
 
 export function loggerSetup(files = createFilesOfThisRun()): void {

@@ -5,7 +5,7 @@ const NON_BASE64_CHARACTERS = /[^\w+/-]+/g;
 export const base64OfPicture = (text: string): string => text.replace(/^data:image\/[^,]+;base64,/, '');
 
 /** Decodes a Base64 text piece by piece, so that a caller can let other work run between the pieces of a large one. */
-export function decodedBase64(text: string): Iterable<Uint8Array> {
+export function decodeBase64(text: string): Iterable<Uint8Array> {
   return {
     *[Symbol.iterator]() {
       // Four letters stand for three bytes. Line breaks and the like are skipped.

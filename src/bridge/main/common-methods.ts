@@ -18,7 +18,7 @@ import type { Page } from '../../shell/types';
 import { startInstaller } from '../../update/installer-by-page';
 import { IAPMToolPointName, OSKAL_KEY } from '../../vocabulary';
 import type { ExerciseBookMethod, StorageEntry } from '../../vocabulary/contracts/first-generation';
-import { hideTintText, showTintText } from '../../windows/eye-protection';
+import { hideTintScript, showTintScript } from '../../windows/eye-protection';
 import { enterClass } from './class-and-quit';
 import { dir } from './file-primitives';
 import { type PageMethod, readRecord, readText } from './page-call';
@@ -60,7 +60,9 @@ export const createMaximizeMethod =
 export const createTintMethod =
   (seconds: number): PageMethod =>
   async ({ window, args: [flag, , ...color] }) => {
-    await window.page.executeJavaScript(flag === 1 ? showTintText(color.join(','), seconds) : hideTintText());
+    await window.page.executeJavaScript(
+      flag === 1 ? showTintScript(color.join(','), seconds) : hideTintScript(),
+    );
   };
 
 /** Pages without isolation call this by a name with a trailing space, isolated pages by the name without it. */

@@ -51,7 +51,7 @@ const serveAllPages = once(() => {
   servePreDownload(messages, 'v2');
   beforeClassBVHybrid.init();
   serve(messages, mediaRequests, {
-    mediaDevices_getVolume: () => systemHelper.knownVolume(),
+    mediaDevices_getVolume: () => systemHelper.queryVolume(),
     mediaDevices_setDefault: (_event, kind, label) => desktop.setDefaultDevice(kind, label),
     async player_getProcessId({ page }) {
       const id = await page.getOSProcessId();

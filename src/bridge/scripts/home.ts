@@ -34,7 +34,7 @@ if (port.isRootFrame) {
   collectGarbageRegularly();
 }
 
-if (port.start.isCoreConfigMode) testBridgeScript(page);
+if (port.startValues.isCoreConfigMode) testBridgeScript(page);
 
 /** Marks the pages of a client in core mode (`isCoreConfigMode`). */
 function testBridgeScript(global: HomeGlobals): void {

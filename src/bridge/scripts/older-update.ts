@@ -5,7 +5,7 @@ import { IUpdateViewChannel } from '../../vocabulary/update';
 const channels: readonly string[] = Object.values(IUpdateViewChannel);
 
 Object.assign(globalThis, {
-  EV2Client: { appConfig: port.start.runtimeConfig },
+  EV2Client: { appConfig: port.startValues.runtimeConfig },
   updateFlow: {
     send(channel: string, value?: unknown) {
       if (channels.includes(channel)) port.send(channel, value);

@@ -2,16 +2,16 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type FakePage, resetFakeShell } from '../../../test/support/fake-shell';
 import {
   CLOSE,
-  lesson as course,
+  lessonSignal as course,
   NORMAL,
   PlayedClass,
-  question,
+  questionSignal,
   RESET,
   START,
   teacherSends,
   UPDATE,
 } from '../../../test/support/played-class';
-import { finish, type PlayedHost } from '../../../test/support/played-containers';
+import { finishHook, type PlayedHost } from '../../../test/support/played-containers';
 import { CloseType } from '../../vocabulary';
 
 vi.mock('../../monitoring/reports/reports', () => ({
@@ -34,7 +34,12 @@ const calledHooks = () => host.received.map(line => line.replace(/\(.*/s, ''));
 
 test('the course container opens with the class, and signals open, update and close a question', async () => {
   expect(await lesson.begin()).toEqual({ 81: true });
-  teacherSends(question(START, { interactId: 5 }), question(NORMAL), { sig_no: 99 }, question(CLOSE));
+  teacherSends(
+    questionSignal(START, { interactId: 5 }),
+    questionSignal(NORMAL),
+    { sig_no: 99 },
+    questionSignal(CLOSE),
+  );
   await vi.waitFor(() =>
     expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'receiveSignal', 'DESTROY']),
   );
@@ -46,7 +51,7 @@ test('the course container opens with the class, and signals open, update and cl
 
 test('a question whose signal comes before its container is ready opens afterwards', async () => {
   const whenReady = lesson.begin();
-  teacherSends(question(START, { interactId: 5 }));
+  teacherSends(questionSignal(START, { interactId: 5 }));
   await whenReady;
   await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   expect(host.scripts[1]).toContain('"interactId":5');
@@ -54,7 +59,7 @@ test('a question whose signal comes before its container is ready opens afterwar
 
 test('a question that the room closes before its container is ready does not open', async () => {
   const whenReady = lesson.begin();
-  teacherSends(question(START));
+  teacherSends(questionSignal(START));
   await lesson.close('CODE_114', CloseType.DESTROY);
   await whenReady;
   teacherSends(course(UPDATE));
@@ -64,8 +69,8 @@ test('a question that the room closes before its container is ready does not ope
 
 test('a signal whose package does not arrive is held back, and the next one is handled', async () => {
   await lesson.begin();
-  lesson.gate.mockResolvedValueOnce(false);
-  teacherSends(question(START, { tid: 5 }), question(START, { tid: 6 }));
+  lesson.handleTid.mockResolvedValueOnce(false);
+  teacherSends(questionSignal(START, { tid: 5 }), questionSignal(START, { tid: 6 }));
   await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   expect(host.scripts[1]).toContain('"tid":6');
 });
@@ -76,30 +81,30 @@ test.each([
 ])('a question that was closed before its package %s does not open any more', async (_what, hasCome) => {
   await lesson.begin();
   let finishDownload = (_: boolean) => {};
-  lesson.gate.mockReturnValueOnce(
+  lesson.handleTid.mockReturnValueOnce(
     new Promise(resolve => {
       finishDownload = resolve;
     }),
   );
-  teacherSends(question(START, { tid: 5 }));
-  teacherSends(question(CLOSE));
-  await vi.waitFor(() => expect(lesson.gate).toHaveBeenCalledTimes(2));
+  teacherSends(questionSignal(START, { tid: 5 }));
+  teacherSends(questionSignal(CLOSE));
+  await vi.waitFor(() => expect(lesson.handleTid).toHaveBeenCalledTimes(2));
   finishDownload(hasCome);
   await new Promise(setImmediate);
   lesson.retryPackage(5);
   await new Promise(setImmediate);
-  teacherSends(question(START, { tid: 6 }));
+  teacherSends(questionSignal(START, { tid: 6 }));
   await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   expect(host.scripts[1]).toContain('"tid":6');
 });
 
 test('a question opens when its package arrives at a later attempt, and not before', async () => {
   await lesson.begin();
-  lesson.gate.mockResolvedValueOnce(false);
-  teacherSends(question(START, { tid: 5 }));
-  await vi.waitFor(() => expect(lesson.gate).toHaveBeenCalledOnce());
+  lesson.handleTid.mockResolvedValueOnce(false);
+  teacherSends(questionSignal(START, { tid: 5 }));
+  await vi.waitFor(() => expect(lesson.handleTid).toHaveBeenCalledOnce());
   await new Promise(setImmediate);
-  lesson.retry.mockResolvedValueOnce(false);
+  lesson.reTryTid.mockResolvedValueOnce(false);
   lesson.retryPackage(5);
   await new Promise(resolve => setTimeout(resolve, 30));
   expect(calledHooks()).toEqual(['BOOTSTRAP']);
@@ -113,15 +118,17 @@ test('the room page is told whether the package of a question is coming, until t
   tellOfPackage('on its way');
   manager._stop();
   tellOfPackage('there');
-  expect(lesson.told.mock.calls).toEqual([[{ event: 'SIGNAL_RESOURCE_INTERCEPT', data: 'on its way' }]]);
+  expect(lesson.dispatchToRenderer.mock.calls).toEqual([
+    [{ event: 'SIGNAL_RESOURCE_INTERCEPT', data: 'on its way' }],
+  ]);
 });
 
 test('a container that fails for good is reported to the room page', async () => {
   await lesson.begin();
-  host.behaviour = (page, hook) => (hook === 'UPDATE' ? crash(page) : finish(page, hook));
-  teacherSends(question(START), question(UPDATE));
-  await vi.waitFor(() => expect(lesson.told).toHaveBeenCalled());
-  expect(lesson.told.mock.calls[0]![0]).toMatchObject({
+  host.onHook = (page, hook) => (hook === 'UPDATE' ? crash(page) : finishHook(page, hook));
+  teacherSends(questionSignal(START), questionSignal(UPDATE));
+  await vi.waitFor(() => expect(lesson.dispatchToRenderer).toHaveBeenCalled());
+  expect(lesson.dispatchToRenderer.mock.calls[0]![0]).toMatchObject({
     event: 'CONTAINER_TIMEOUT',
     data: { name: 'CODE_114', task: 'UPDATE', timeout: false },
   });
@@ -135,13 +142,13 @@ test.each([
   await lesson.begin();
   await lesson.close(name, type as CloseType);
   const answer = { cbKey: 3, type: 'close', errno: errstr ? 1 : 0, errstr, data: '' };
-  expect(lesson.answered).toHaveBeenCalledWith('ContainerManagerReturn', answer, { targetId: 8 });
+  expect(lesson.sendToPage).toHaveBeenCalledWith('ContainerManagerReturn', answer, { targetId: 8 });
   expect(calledHooks()).toEqual(expected);
 });
 
 test('a question is opened again when its page crashes, but only once', async () => {
   await lesson.begin();
-  teacherSends(question(START, { interactId: 5 }));
+  teacherSends(questionSignal(START, { interactId: 5 }));
   const openCount = () => host.scripts.filter(script => script.includes('"interactId":5')).length;
   const crashQuestion = () => crash(host.views.get('CODE_114'));
   await vi.waitFor(() => expect(openCount()).toBe(1));
@@ -156,7 +163,7 @@ test('a question is opened again when its page crashes, but only once', async ()
 
 test('a question that comes back after a crash stays below the page that the teacher has turned to since', async () => {
   await lesson.begin();
-  teacherSends(question(START), course(UPDATE), course(NORMAL));
+  teacherSends(questionSignal(START), course(UPDATE), course(NORMAL));
   await vi.waitFor(() =>
     expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'UPDATE', 'receiveSignal']),
   );
@@ -165,12 +172,12 @@ test('a question that comes back after a crash stays below the page that the tea
   teacherSends(course(RESET));
   await vi.waitFor(() => expect(calledHooks()).toHaveLength(6));
   const raisedNames = ['courseContainer', 'CODE_114', 'CODE_114', 'courseContainer', 'room'];
-  expect(lesson.raised.mock.calls.flat()).toEqual(raisedNames);
+  expect(lesson.setTopBrowserView.mock.calls.flat()).toEqual(raisedNames);
 });
 
 test('a question that the room page has closed does not come back when its page dies', async () => {
   await lesson.begin();
-  teacherSends(question(START));
+  teacherSends(questionSignal(START));
   await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   await lesson.close('CODE_114', 0);
   crash(host.views.get('CODE_114'));
@@ -180,9 +187,9 @@ test('a question that the room page has closed does not come back when its page 
 
 test('in an AI class the player opens questions, and signals of the connection do not', async () => {
   const whenReady = lesson.begin({ isAI: true });
-  const playing = lesson.manager._handleAIAction(question(START, { interactId: 5 }));
+  const playing = lesson.manager._handleAIAction(questionSignal(START, { interactId: 5 }));
   await whenReady;
-  teacherSends(question(START, { interactId: 6 }));
+  teacherSends(questionSignal(START, { interactId: 6 }));
   await playing;
   expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']);
   expect(host.scripts[1]).toContain('"interactId":5');
@@ -191,10 +198,10 @@ test('in an AI class the player opens questions, and signals of the connection d
 test('after a class has ended signals are ignored, and requests of pages are still answered', async () => {
   await lesson.begin();
   lesson.manager._stop();
-  teacherSends(question(START));
+  teacherSends(questionSignal(START));
   await new Promise(resolve => setTimeout(resolve, 30));
   expect(calledHooks()).toEqual(['BOOTSTRAP']);
   await lesson.close('CODE_114', 1, 4);
   const answer = { cbKey: 4, type: 'close', errno: 1, errstr: '目标容器不存在', data: '' };
-  expect(lesson.answered).toHaveBeenCalledWith('ContainerManagerReturn', answer, { targetId: 8 });
+  expect(lesson.sendToPage).toHaveBeenCalledWith('ContainerManagerReturn', answer, { targetId: 8 });
 });

@@ -33,7 +33,7 @@ export interface ContainerManagerNeeds extends Pick<ClassContainersNeeds, 'perio
   bus: Pick<LectureActionBus, 'dispatchToRenderer' | 'listenRendererAction'>;
   makeGate(tellRoomPage: (status: unknown) => void): ResourceGate;
   /** Tells the player of an AI class, which informs its own page as well. */
-  containerFailed(error: ContainerTaskError): void;
+  tellAIPlayer(error: ContainerTaskError): void;
 }
 
 /** Gives access to the containers of the running class. Outside a class its methods do nothing. */
@@ -88,7 +88,7 @@ export class ZozodAdContainerManager {
     const { timeout, name, task, message, sourceType } = error;
     const data = { timeout, name, task, message, sourceType };
     this.needs.bus.dispatchToRenderer({ event: ILectureUpdateEventName.CONTAINER_TIMEOUT, data });
-    this.needs.containerFailed(error);
+    this.needs.tellAIPlayer(error);
   }
 
   /** A page wants a container reset or gone, and waits for the answer. */

@@ -3,10 +3,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type FakePage, resetFakeShell } from '../../../test/support/fake-shell';
 import {
   CLOSE,
-  lesson as course,
+  lessonSignal as course,
   NORMAL,
   PlayedClass,
-  question,
+  questionSignal,
   RESET,
   START,
   teacherSends,
@@ -49,8 +49,8 @@ class Lesson {
   private lastId = 0;
 
   async begin(): Promise<void> {
-    const { host, gate } = this.playedClass;
-    host.behaviour = (page, hook) => this.runHook(page, hook);
+    const { host, handleTid: gate } = this.playedClass;
+    host.onHook = (page, hook) => this.runHook(page, hook);
     gate.mockImplementation(async ({ signal: { data }, actionType }) => {
       const tid = Number(data?.tid);
       const isWaiting = tid && actionType !== ContainerSignalType.Normal;
@@ -149,19 +149,19 @@ class Lesson {
   }
   ask(tid?: number): void {
     this.show(++this.lastId);
-    this.send(question(START, { questionId: this.lastId, tid }));
+    this.send(questionSignal(START, { questionId: this.lastId, tid }));
   }
   change(tid?: number): void {
     this.show(++this.lastId);
-    this.send(question(UPDATE, { questionId: this.lastId, tid }));
+    this.send(questionSignal(UPDATE, { questionId: this.lastId, tid }));
   }
   solve(tid?: number): void {
     if (this.expectedScreen.questionId) this.show(this.expectedScreen.questionId, this.lastId);
-    this.send(question(NORMAL, { solutionId: this.lastId, tid }));
+    this.send(questionSignal(NORMAL, { solutionId: this.lastId, tid }));
   }
   close(): void {
     this.show();
-    this.send(question(CLOSE));
+    this.send(questionSignal(CLOSE));
   }
 
   // --- everybody else
@@ -650,7 +650,7 @@ test.each<[what: string, line: string, happens: () => void]>([
     'cannot look for its package',
     'CODE_114: the disk is gone',
     () => {
-      lesson.playedClass.gate.mockRejectedValueOnce(new Error('the disk is gone'));
+      lesson.playedClass.handleTid.mockRejectedValueOnce(new Error('the disk is gone'));
       lesson.ask(5);
     },
   ],

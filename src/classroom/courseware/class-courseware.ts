@@ -6,7 +6,7 @@ import { inBackground } from '../../base/log/background';
 import { DownloadLog } from '../../base/log/logger';
 import { runtimeConfig } from '../../config';
 import { FILE_SIZE_CHECKER } from '../../courseware/package-checks';
-import { placesInUse } from '../../courseware/package-places';
+import { pathsInUse } from '../../courseware/package-places';
 import { PackageRun, type PackageRunConfig, type PackageRunReceiver } from '../../courseware/package-run';
 import { type LessonLayout, sourceManager } from '../../courseware/source-manager';
 import { apmTool } from '../../monitoring/senders/apm';
@@ -95,7 +95,7 @@ export class ClassCourseware {
       DownloadLog.info('下载过程中退出教室，停止下载课件');
       this.stopDownload();
       this._cb = undefined;
-      placesInUse.clear();
+      pathsInUse.clear();
     });
   }
 

@@ -69,7 +69,7 @@ export class MainWindow {
    * Emits "close" while the window's views are still there. Later listeners of the window's own "close" event run when
    * the courseware has gone.
    */
-  readonly ending = new Events<Pick<WindowEvents, 'close'>>();
+  readonly closeEvents = new Events<Pick<WindowEvents, 'close'>>();
   private listeners: BusListener[] = [];
   private eyeModeOptions: EyeMode = { isOpen: false };
   /** All window sizes that pages have been given. They may be outdated, because the window may have grown since. */
@@ -134,7 +134,7 @@ export class MainWindow {
     window.on('show', () => log('BW页面展示', page.userAgent));
     window.on('close', closing => {
       page.closeDevTools();
-      this.ending.emit('close', closing);
+      this.closeEvents.emit('close', closing);
       closing.waitFor(this.endPages(page));
     });
     window.on('closed', () => BwmLog.info(`BW页面关闭结束_bwId:${id}`));

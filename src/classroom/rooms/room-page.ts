@@ -5,7 +5,7 @@ import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
 import {
   DRAWING_LIMIT_MS,
-  IS_ERROR_RESPONSE,
+  IS_ERROR_RESPONSE_SCRIPT,
   isMoving,
   lacksParts,
   showsSomething,
@@ -29,7 +29,7 @@ const LOADING_LIMIT_MS = 20_000;
 const SCRIPT_LIMIT_MS = 20_000;
 
 /** True in an error page: one that the server has sent, or the engine's own for a server that it couldn't reach. */
-const IS_ERROR_PAGE_SCRIPT = `${IS_ERROR_RESPONSE} || location.protocol === 'chrome-error:'`;
+const IS_ERROR_PAGE_SCRIPT = `${IS_ERROR_RESPONSE_SCRIPT} || location.protocol === 'chrome-error:'`;
 
 /** Hides the text of an error page. A child can't understand "Bad Gateway", and the question over it is enough. */
 const HIDE_ERROR_SCRIPT = `if (${IS_ERROR_PAGE_SCRIPT}) document.documentElement.style.display = 'none'`;

@@ -13,9 +13,9 @@ const METRIC: ProcessMetric = {
   pid: 7,
   type: 'Tab',
   cpu: 12.5,
-  workingSet: 900,
-  peakWorkingSet: 1000,
-  privateBytes: 1,
+  workingSetKB: 900,
+  peakWorkingSetKB: 1000,
+  privateMemoryKB: 1,
 };
 const SIZE_LIMIT = 20_971_520;
 

@@ -157,11 +157,11 @@ export function startPerfAnalysis(): () => void {
 const dataLine = (metrics: readonly ProcessMetric[]) => ({
   timestamp: dateFormat(),
   pid: process.pid,
-  metrics: metrics.map(({ pid, type, cpu, workingSet, peakWorkingSet }) => ({
+  metrics: metrics.map(({ pid, type, cpu, workingSetKB, peakWorkingSetKB }) => ({
     pid,
     type,
     cpu: { percentCPUUsage: cpu },
-    memory: { workingSetSize: workingSet, peakWorkingSetSize: peakWorkingSet },
+    memory: { workingSetSize: workingSetKB, peakWorkingSetSize: peakWorkingSetKB },
   })),
   type: 'DATA',
 });

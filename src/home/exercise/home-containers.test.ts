@@ -40,7 +40,7 @@ afterEach(() => {
 function respondAsGame(page: FakePage): void {
   if (!isResponding) return;
   const finish = (hookName: Hooks) => containers._callHookFinished(page, { hookName });
-  page.loading = async () => finish('LOAD');
+  page.whenLoaded = async () => finish('LOAD');
   page.answer = script => {
     const hook = /triggerHook\('(\w+)'/.exec(script)?.[1];
     if (hook) finish(hook as Hooks);

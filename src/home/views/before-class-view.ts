@@ -17,7 +17,7 @@ import {
 import type { ViewPlace } from '../../vocabulary/contracts/before-class-views';
 import { pageOptions } from '../../windows/bridge-scripts';
 import { loadLocalPage } from '../../windows/loadable-address';
-import { evaluateInPage, IS_ERROR_RESPONSE } from '../../windows/page-content';
+import { evaluateInPage, IS_ERROR_RESPONSE_SCRIPT } from '../../windows/page-content';
 import type { PageSettings } from '../../windows/page-settings';
 import type { MainEventsCenter } from './events-center';
 
@@ -142,7 +142,7 @@ export class BVInstance {
     await loadLocalPage(this.page, filePath, options);
     // A file that doesn't exist comes as an empty page, which would cover the home page for good. A game's file has been
     // looked for, and its page may be too busy to answer.
-    if (this.isCodeType || !(await evaluateInPage(this.page, IS_ERROR_RESPONSE))) return;
+    if (this.isCodeType || !(await evaluateInPage(this.page, IS_ERROR_RESPONSE_SCRIPT))) return;
     this.hasFailed = true;
     throw new Error(`there is no page ${filePath}`);
   }

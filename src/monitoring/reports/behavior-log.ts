@@ -93,7 +93,7 @@ async function logProcesses({ currentWindow, browserViews }: RoomWindowRecord): 
       const pid = await page.getOSProcessId().catch(() => 0);
       const process = metrics.find(metric => metric.pid === pid);
       if (!process) continue;
-      const memory = toMegabytes(process.workingSet).toFixed(2);
+      const memory = toMegabytes(process.workingSetKB).toFixed(2);
       UbsLog.info(
         `课中进程监听 - Type: ${type}, Name: ${name}, CPU:  ${(process.cpu || 0).toFixed(2)}%, Memory: ${memory}MB`,
       );

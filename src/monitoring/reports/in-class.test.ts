@@ -15,9 +15,9 @@ const metricOf = (pid: number): ProcessMetric => ({
   pid,
   type: 'renderer',
   cpu: 12.345,
-  workingSet: 2048,
-  peakWorkingSet: 4096,
-  privateBytes: 1024,
+  workingSetKB: 2048,
+  peakWorkingSetKB: 4096,
+  privateMemoryKB: 1024,
 });
 let processes: ProcessMetric[];
 

@@ -57,7 +57,7 @@ async function reportProcess(pid: number): Promise<void> {
     pro_bv_pid: pid,
     pro_bv_protyep: process.type || 'Unknown',
     pro_bv_cpu: Number((process.cpu || 0).toFixed(2)),
-    pro_bv_promemory: toMegabytes(process.workingSet),
-    pro_bv_peakmemory: toMegabytes(process.peakWorkingSet),
+    pro_bv_promemory: toMegabytes(process.workingSetKB),
+    pro_bv_peakmemory: toMegabytes(process.peakWorkingSetKB),
   });
 }

@@ -1,5 +1,5 @@
 import { APM } from '../../base/log/logger';
-import { maskedAddresses } from '../../base/log/masked';
+import { maskSecretsInAddresses } from '../../base/log/mask-secrets';
 import { fetchFailure } from '../../base/tools/failures';
 
 interface WaitingPoint {
@@ -44,7 +44,7 @@ export class ApmService {
     this.waitingPoints.push({
       time: Date.now(),
       common: this.common,
-      data: JSON.parse(maskedAddresses(text)),
+      data: JSON.parse(maskSecretsInAddresses(text)),
     });
     if (this.waitingPoints.length > MAX_WAITING) this.waitingPoints.shift();
   }

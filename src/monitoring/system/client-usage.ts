@@ -21,13 +21,13 @@ export interface ClientUsage {
 }
 
 function addUp(metrics: readonly ProcessMetric[]): ClientTotals {
-  const sum = (read: (metric: ProcessMetric) => number) =>
-    metrics.reduce((total, metric) => total + (read(metric) || 0), 0);
+  const sum = (member: keyof ClientTotals) =>
+    metrics.reduce((total, metric) => total + (metric[member] || 0), 0);
   return {
-    cpu: sum(metric => metric.cpu),
-    workingSetKB: sum(metric => metric.workingSet),
-    peakWorkingSetKB: sum(metric => metric.peakWorkingSet),
-    privateMemoryKB: sum(metric => metric.privateBytes),
+    cpu: sum('cpu'),
+    workingSetKB: sum('workingSetKB'),
+    peakWorkingSetKB: sum('peakWorkingSetKB'),
+    privateMemoryKB: sum('privateMemoryKB'),
   };
 }
 

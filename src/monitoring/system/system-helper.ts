@@ -19,11 +19,11 @@ export class SystemHelper {
 
   /** 0 when the output is muted, else 0 to 100; 0 where the system does not tell. */
   async getAudioVolume(): Promise<number> {
-    return (await this.knownVolume()) ?? 0;
+    return (await this.queryVolume()) ?? 0;
   }
 
   /** As `getAudioVolume`, but null where the system doesn't tell the volume. */
-  knownVolume(): Promise<number | null> {
+  queryVolume(): Promise<number | null> {
     // Each answer takes a program of the system, and courseware can ask without end.
     this.volumeQuery ??= this.readVolume().finally(() => {
       this.volumeQuery = undefined;

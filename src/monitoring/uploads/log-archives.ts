@@ -5,7 +5,7 @@ import { EventName, logEvent } from '../../base/events/event-bus';
 import { compress } from '../../base/files/archives';
 import { inBackground } from '../../base/log/background';
 import { LogLogger } from '../../base/log/logger';
-import { masked } from '../../base/log/masked';
+import { maskSecrets } from '../../base/log/mask-secrets';
 import { localData } from '../../base/store/local-data';
 import { retry } from '../../base/tools/attempts';
 import { logDateFormat } from '../../base/tools/dates';
@@ -126,7 +126,7 @@ export class LoggerHelper {
     try {
       await mkdir(folder, { recursive: true });
       await copyEntries(await readdir(this.places.logs), this.places.logs, folder);
-      await writeFile(join(folder, 'config.json'), masked(localData));
+      await writeFile(join(folder, 'config.json'), maskSecrets(localData));
       const zipPath = await this.compressAndValidate(folder, uid);
       if (zipPath) await this.tryUpload(zipPath);
     } catch (error) {
@@ -205,8 +205,8 @@ export class LoggerHelper {
     const zipPath = `${folder}.zip`;
     const unfinishedPath = `${folder}.part`;
     await compress(folder, unfinishedPath, 'zip', { ignoreBase: true });
-    const { namesInZip } = await import('../../base/files/archivers');
-    const isUseful = (await namesInZip(unfinishedPath)).some(name => LOG_NAMES.test(name));
+    const { listZipNames } = await import('../../base/files/archivers');
+    const isUseful = (await listZipNames(unfinishedPath)).some(name => LOG_NAMES.test(name));
     await rm(folder, { recursive: true, force: true });
     if (!isUseful) {
       await rm(unfinishedPath, { force: true });

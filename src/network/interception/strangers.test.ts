@@ -8,7 +8,7 @@ const STRANGER = 'https://stranger.test/';
 
 const requestFrom = (
   url: string,
-  [frameUrl = '', ...around]: string[],
+  [frameUrl = '', ...urlsAround]: string[],
   resourceType: ResourceType = 'xhr',
   method = 'GET',
 ) => ({
@@ -16,7 +16,7 @@ const requestFrom = (
   method,
   resourceType,
   page: {} as Page,
-  frame: { isMainFrame: around.length === 0, url: frameUrl, around },
+  frame: { isMainFrame: urlsAround.length === 0, url: frameUrl, urlsAround },
 });
 
 test.each<[frames: string[], type: ResourceType, method: string, isSent: boolean]>([

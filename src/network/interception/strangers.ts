@@ -99,5 +99,5 @@ export function isPartOfService({ url, resourceType, frame }: PageRequest): bool
 function pagesBehind({ method, resourceType, frame }: PageRequest): readonly string[] {
   if (!frame) return [];
   const isLink = isDocumentRequest(resourceType) && method === 'GET';
-  return isLink ? frame.around.filter(showsPage) : pagesOf(frame);
+  return isLink ? frame.urlsAround.filter(showsPage) : pagesOf(frame);
 }

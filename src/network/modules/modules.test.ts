@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { moduleHosts, peer, tarOf } from '../../../service/peers/module-hosts';
+import { createTar, moduleHosts, peer } from '../../../service/peers/module-hosts';
 import { addPackageFile, peer as packagePeer, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { fetchFile } from '../../downloads/fetch-file';
@@ -149,7 +149,7 @@ test.each([
   ['has no folder of the module', 'other', {}],
 ])('an archive that %s leaves the good version alone', async (_, topFolder, files) => {
   await mkdir(join(dest, 'm/good'), { recursive: true });
-  const { path } = addPackageFile('m.tar', tarOf(topFolder, { 'index.html': '', ...files }));
+  const { path } = addPackageFile('m.tar', createTar(topFolder, { 'index.html': '', ...files }));
   const tarURL = service.origin + path;
   const whenInstalled = heavyWork.run('installModules', [{ tarURL, dest, filename: 'm', hash: 'bad' }]);
   const isRefused = await whenInstalled.then(
@@ -163,7 +163,7 @@ test.each([
 });
 
 test('what a killed client has left of a module is replaced by the next download', async () => {
-  const tarURL = service.origin + addPackageFile('m.tar', tarOf('m', FILES)).path;
+  const tarURL = service.origin + addPackageFile('m.tar', createTar('m', FILES)).path;
   const install = () => heavyWork.run('installModules', [{ tarURL, dest, filename: 'm', hash: 'v1' }]);
   setFaults({ 'm.tar': { silentAfter: 500 } });
   const whenKilled = expect(install()).rejects.toThrow('has ended');
@@ -180,7 +180,7 @@ test('the files of a module are on the disk before it can be used, so that no po
   const isThere: boolean[] = [];
   const sync = vi.spyOn(Object.getPrototypeOf(file), 'sync');
   sync.mockImplementation(async () => void isThere.push(existsSync(join(dest, 'm/v1'))));
-  const tarURL = service.origin + addPackageFile('m.tar', tarOf('m', FILES)).path;
+  const tarURL = service.origin + addPackageFile('m.tar', createTar('m', FILES)).path;
   await installModules([{ tarURL, dest, filename: 'm', hash: 'v1' }], new AbortController().signal);
   sync.mockRestore();
   await file.close();

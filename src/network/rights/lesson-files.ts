@@ -4,7 +4,7 @@
  */
 import { statSync } from 'node:fs';
 import { basename, relative, resolve, sep } from 'node:path';
-import { hasTooLongName, LONGEST_PATH } from '../../base/files/plain-names';
+import { hasTooLongName, MAX_PATH_LENGTH } from '../../base/files/plain-names';
 import { localData } from '../../base/store/local-data';
 import { isWindows } from '../../base/tools/environment';
 import { pathStrFormat } from '../../base/tools/path-format';
@@ -49,7 +49,7 @@ const MODEL_FOLDERS = [`${LECTURE}/AI`, `${DOWNLOAD}/${sourceNameNoMap.AI}`];
 export function isLessonFile(pathOrAddress: unknown): boolean {
   if (
     typeof pathOrAddress !== 'string' ||
-    pathOrAddress.length > LONGEST_PATH ||
+    pathOrAddress.length > MAX_PATH_LENGTH ||
     leadsOutWhenReadAsPath(pathOrAddress)
   )
     return false;

@@ -98,16 +98,16 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   }
 
   /** The engine's own folder. */
-  get profile(): string {
+  get profileFolder(): string {
     return join(this.getPath('userData'), 'engine');
   }
 
   get crashFolder(): string {
-    return crashFolder(this.profile);
+    return crashFolder(this.profileFolder);
   }
 
   get cacheFolder(): string {
-    return engineCacheFolder(this.profile);
+    return engineCacheFolder(this.profileFolder);
   }
 
   requestSingleInstanceLock(): boolean {
@@ -125,7 +125,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     } catch (error) {
       // The lock can't be written, as on a full disk. The client starts anyway, unless another browser uses the
       // profile: two of them would damage it.
-      const isAlone = !isProfileInUse(this.profile);
+      const isAlone = !isProfileInUse(this.profileFolder);
       console.error('the lock against a second client cannot be written:', { isAlone }, error);
       return isAlone;
     }
@@ -164,11 +164,11 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     const harmlessSwitches = [...this.switches].filter(([name]) => !HARMFUL_SWITCHES.has(name));
     const switches = new Switches().addAll(harmlessSwitches).addAll(settings.switches);
     switches.add('disk-cache-dir', this.cacheFolder);
-    await waitForFreeProfile(this.profile);
+    await waitForFreeProfile(this.profileFolder);
     watchHelpers(this.crashFolder, type => this.emit('child-process-gone', { reason: 'crashed', type }));
     const { preferences, localState } = settings;
     const engine = await this.parts.startEngine({
-      profile: this.profile,
+      profileFolder: this.profileFolder,
       switches: new Map(switches),
       preferences,
       localState,

@@ -17,7 +17,7 @@ export interface InstanceLock {
   take(): boolean;
 }
 
-export const lockIn = (folder: string): InstanceLock =>
+export const createLock = (folder: string): InstanceLock =>
   process.platform === 'win32' ? new OpenFileLock(folder) : new NumberedLock(folder);
 
 /** With this flag Windows opens a file exclusively. Node knows it, but doesn't list it among its constants. */

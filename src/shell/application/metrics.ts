@@ -5,7 +5,7 @@ import { closeHandle, getProcessMemory, openProcess } from '../desktop/windows/n
 import type { RunningEngine } from '../engine/engine-start';
 import type { ProcessMetric } from '../types';
 
-type MemoryUse = Pick<ProcessMetric, 'workingSet' | 'peakWorkingSet' | 'privateBytes'>;
+type MemoryUse = Pick<ProcessMetric, 'workingSetKB' | 'peakWorkingSetKB' | 'privateMemoryKB'>;
 
 interface ProcessCpuTime {
   pid: number;
@@ -17,7 +17,7 @@ interface ProcessCpuTime {
 const run = promisify(execFile);
 /** Over a shorter time, the measured processor use is mere noise. */
 const MIN_INTERVAL_MS = 1000;
-const NO_MEMORY: MemoryUse = { workingSet: 0, peakWorkingSet: 0, privateBytes: 0 };
+const NO_MEMORY: MemoryUse = { workingSetKB: 0, peakWorkingSetKB: 0, privateMemoryKB: 0 };
 
 /** Processor and memory use of the client's own process and of all of the engine's. */
 export class ProcessMetrics {
@@ -76,7 +76,10 @@ async function readMemory(pids: number[]): Promise<Map<number, MemoryUse>> {
 async function readLinuxMemory(pid: number): Promise<[number, MemoryUse]> {
   const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => '');
   const read = (name: string) => Number(new RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(status)?.[1] ?? 0);
-  return [pid, { workingSet: read('VmRSS'), peakWorkingSet: read('VmHWM'), privateBytes: read('RssAnon') }];
+  return [
+    pid,
+    { workingSetKB: read('VmRSS'), peakWorkingSetKB: read('VmHWM'), privateMemoryKB: read('RssAnon') },
+  ];
 }
 
 function readWindowsMemory(pid: number): [number, MemoryUse] {
@@ -91,9 +94,9 @@ function readWindowsMemory(pid: number): [number, MemoryUse] {
   return [
     pid,
     {
-      workingSet: toKilobytes(counters.WorkingSetSize),
-      peakWorkingSet: toKilobytes(counters.PeakWorkingSetSize),
-      privateBytes: toKilobytes(counters.PagefileUsage),
+      workingSetKB: toKilobytes(counters.WorkingSetSize),
+      peakWorkingSetKB: toKilobytes(counters.PeakWorkingSetSize),
+      privateMemoryKB: toKilobytes(counters.PagefileUsage),
     },
   ];
 }
@@ -105,6 +108,9 @@ async function readMacMemory(pids: number[]): Promise<Map<number, MemoryUse>> {
     .split('\n')
     .map(line => line.trim().split(/\s+/).map(Number));
   return new Map(
-    rows.map(([pid = 0, rss = 0]) => [pid, { workingSet: rss, peakWorkingSet: rss, privateBytes: rss }]),
+    rows.map(([pid = 0, rss = 0]) => [
+      pid,
+      { workingSetKB: rss, peakWorkingSetKB: rss, privateMemoryKB: rss },
+    ]),
   );
 }

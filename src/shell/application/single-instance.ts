@@ -11,7 +11,7 @@ import {
 import { join } from 'node:path';
 import { allowOthersInFront, attempt } from '../desktop/windows/native';
 import { renameSync, rmSync } from '../tools/held-files';
-import { type InstanceLock, lockIn } from './instance-lock';
+import { createLock, type InstanceLock } from './instance-lock';
 
 /** How long a running client takes at most to notice a second start. */
 const HAND_OVER_LIMIT_MS = 5000;
@@ -29,7 +29,7 @@ export class SingleInstance {
 
   constructor(
     private readonly folder: string,
-    private readonly lock: InstanceLock = lockIn(folder),
+    private readonly lock: InstanceLock = createLock(folder),
   ) {}
 
   /**

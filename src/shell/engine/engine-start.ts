@@ -5,7 +5,7 @@ import type { X11Desktop } from './x11-desktop';
 /** What the application hands over when it starts the engine. */
 export interface EngineOptions {
   /** The browser's own folder; belongs to this client alone while it runs. */
-  profile: string;
+  profileFolder: string;
   /** The client's switches, without dashes; "" for one without a value. Lists are joined with the shell's own. */
   switches: ReadonlyMap<string, string>;
   /** Merged into the profile's "Default/Preferences" and "Local State" before the browser reads them. */

@@ -15,7 +15,10 @@ test.skipIf(process.platform === 'win32')(
     writeFileSync(program, '#!/bin/sh\necho started >> "$0.log"\n', { mode: 0o755 });
     vi.stubEnv('VELMORA_BROWSER', program);
     const profile = join(folder, 'profile');
-    const start = startEngine({ profile, switches: new Map(), preferences: {}, localState: {} }, '');
+    const start = startEngine(
+      { profileFolder: profile, switches: new Map(), preferences: {}, localState: {} },
+      '',
+    );
     await expect(start).rejects.toThrow('did not start');
     expect(readFileSync(`${program}.log`, 'utf8')).toBe('started\nstarted\n');
   },

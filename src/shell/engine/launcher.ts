@@ -95,10 +95,10 @@ async function ensureControl({ browser }: RunningEngine): Promise<void> {
 }
 
 async function launch(program: string, options: EngineOptions, hostPage: string): Promise<BrowserProcess> {
-  prepareProfile(options.profile, merge(PREFERENCES, options.preferences), options.localState);
+  prepareProfile(options.profileFolder, merge(PREFERENCES, options.preferences), options.localState);
   const isRoot = process.getuid?.() === 0;
   const switches = createShellSwitches(
-    options.profile,
+    options.profileFolder,
     !hasDisplay() || options.switches.has('headless'),
     isRoot,
   ).addAll(options.switches);
@@ -115,7 +115,7 @@ async function launch(program: string, options: EngineOptions, hostPage: string)
     // Ctrl+C in a terminal is for the client alone, which ends the browser when its pages have saved.
     detached: process.platform !== 'win32',
     // Otherwise crash reports of our pages would be stored among those of the student's own browser.
-    env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashFolder(options.profile) },
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashFolder(options.profileFolder) },
   });
   // `VELMORA_WITHOUT_X11` makes windows behave as on Windows and macOS, so that this can be tried on Linux.
   const hasX11 =

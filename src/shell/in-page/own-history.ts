@@ -14,7 +14,7 @@ export const HISTORY_BINDING = 'velmoraHistory';
  * back could navigate the views above it instead of itself. This script does steps within the document itself; the
  * shell does those that leave the document.
  */
-export const OWN_HISTORY = scriptOf(keepOwnHistory, HISTORY_BINDING);
+export const OWN_HISTORY_SCRIPT = scriptOf(keepOwnHistory, HISTORY_BINDING);
 
 /** Runs in the page: uses nothing from this module but types. */
 function keepOwnHistory(bindingName: string): void {

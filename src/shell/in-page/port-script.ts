@@ -18,7 +18,7 @@ export type PageNews =
   | { is: 'drag'; phase: 'start' | 'move' | 'end' | 'double-click'; x: number; y: number };
 
 /** The prefix of the keys of messages that a document sends while it is being left. */
-export const LAST_WORD = 'last-word-';
+export const LAST_WORD_PREFIX = 'last-word-';
 /** Such a message when it comes through the page of its window. */
 export interface LastWord {
   secret: string;
@@ -28,7 +28,7 @@ export interface LastWord {
 
 export interface PortConfig {
   /** The engine's function that carries texts to the shell. */
-  binding: string;
+  bindingName: string;
   /** Known to the shell and its script only. */
   secret: string;
   blockingAddress: string;
@@ -39,8 +39,8 @@ export interface PortConfig {
   pageId: number;
   windowId: number;
   /** Name of the bridge script; "" for a page without one. */
-  bridge: string;
-  nestedFrames: boolean;
+  bridgeName: string;
+  runsInNestedFrames: boolean;
   asksStart: boolean;
   piecesAtOnce: number;
   pieceTaken: string;
@@ -76,7 +76,7 @@ export const makePortConfig = (config: PageConfig): PortConfig => ({
   piecesAtOnce: PIECES_AT_ONCE,
   pieceTaken: PIECE_TAKEN,
   globalName: PORT_GLOBAL,
-  lastWordPrefix: LAST_WORD,
+  lastWordPrefix: LAST_WORD_PREFIX,
   keyboardMessage: KEYBOARD_MESSAGE,
   leaveMessage: LEAVE_MESSAGE,
 });
@@ -87,11 +87,11 @@ export const makePortConfig = (config: PageConfig): PortConfig => ({
  */
 function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => void): void {
   const scope = globalThis as unknown as Record<string, Transferable>;
-  const sendToShell: ((text: string) => void) | undefined = scope[config.binding];
-  delete scope[config.binding];
+  const sendToShell: ((text: string) => void) | undefined = scope[config.bindingName];
+  delete scope[config.bindingName];
   const host = window.parent;
   const isRootFrame = host === window.top && host !== window;
-  if (!sendToShell || !(isRootFrame || config.nestedFrames)) return;
+  if (!sendToShell || !(isRootFrame || config.runsInNestedFrames)) return;
 
   const { XMLHttpRequest, reportError } = window;
   const bytesToText = (bytes: Uint8Array): string => {
@@ -105,7 +105,7 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
     bytes => ('toBase64' in bytes ? (bytes as { toBase64(): string }).toBase64() : bytesToText(bytes)),
     text => Uint8Array.from(atob(text), letter => letter.charCodeAt(0)),
   );
-  const { cut, joiner } = parts.makeTextPieces();
+  const { cut, makeJoiner: joiner } = parts.makeTextPieces();
   const outbox = parts.makeOutbox(config, isRootFrame, sendToShell, codec.encode, cut);
   const { post } = outbox;
   const report = (news: PageNews) => post('news', '', '', news);
@@ -188,7 +188,7 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
     parts.followFullScreen(config.leaveMessage, on => report({ is: 'full-screen', on }));
     parts.reportDragging(report);
   }
-  if (config.bridge) startBridge();
+  if (config.bridgeName) startBridge();
 
   /** Makes a view look like a top-level page to its own scripts. */
   function makeTopLevel(): void {
@@ -203,7 +203,7 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
         pageId: config.pageId,
         windowId: config.windowId,
         isRootFrame,
-        start: config.asksStart ? requestSync('start', '', []) : {},
+        startValues: config.asksStart ? requestSync('start', '', []) : {},
         send: (channel, ...args) => post('send', '', channel, args),
         request: (channel, ...args) =>
           new Promise((resolve, reject) => {
@@ -225,7 +225,7 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
     } catch (error) {
       report({
         is: 'bridge-error',
-        script: config.bridge,
+        script: config.bridgeName,
         error: error instanceof Error ? `${error.stack}` : `${error}`,
       });
     } finally {

@@ -9,7 +9,7 @@ export interface TextPieces {
   /** Cuts a text, which is given in parts, into pieces. The parts are not joined first, which would copy them. */
   cut(texts: string[]): string[];
   /** Returns the whole text with its last piece, and before that nothing. */
-  joiner(growingText?: Pick<GrowingText, keyof GrowingText>): (piece: string) => string | null;
+  makeJoiner(growingText?: Pick<GrowingText, keyof GrowingText>): (piece: string) => string | null;
 }
 
 /**
@@ -57,7 +57,7 @@ export function makeTextPieces(): TextPieces {
       pieces.push(LAST);
       return pieces;
     },
-    joiner(growingText = makePlainText()) {
+    makeJoiner(growingText = makePlainText()) {
       return piece => {
         const kind = piece[0];
         const text = piece.slice(1);

@@ -39,13 +39,16 @@ export class DocumentAnswers {
       const initiatorUrl =
         openRequest?.redirectingUrl ?? openRequest?.details.frame?.url ?? event.request.url;
       const loadTarget = () => {
-        this.parts.finder.frames.noteNavigation(event.frameId, { by: initiatorUrl, to: redirectTarget });
+        this.parts.finder.frames.noteNavigation(event.frameId, {
+          fromUrl: initiatorUrl,
+          toUrl: redirectTarget,
+        });
         this.parts.navigate(session, event.frameId, redirectTarget);
       };
       return ['Fetch.failRequest', { errorReason: 'Aborted' }, loadTarget];
     }
     // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
-    const urlsAround = openRequest?.details.frame?.around ?? [];
+    const urlsAround = openRequest?.details.frame?.urlsAround ?? [];
     const strangerUrls = urlsAround.filter(url => showsPage(url) && !this.parts.isOwnPage(url));
     const mayBeFramed = allowsFramingBy(responseHeaders, event.request.url, strangerUrls);
     if (forbidsFraming(responseHeaders) && mayBeFramed && !isSaved && !redirectTarget && status >= 200)
@@ -59,7 +62,7 @@ export class DocumentAnswers {
 
   private async documentArrives(event: PausedRequest): Promise<void> {
     const { finder } = this.parts;
-    await finder.documentArrives(event.frameId);
+    await finder.onDocumentArrives(event.frameId);
     // The document of a load that has been given up meanwhile won't come, and nothing would end the wait.
     const openRequest = this.requests.of(event);
     if (openRequest)

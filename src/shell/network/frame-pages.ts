@@ -8,4 +8,4 @@ export const showsPage = (url: string): boolean => !/^(about:|$)/.test(url);
 
 /** The addresses of the pages that act through a frame: its own, and those around it, the nearest first. */
 export const pagesOf = (frame: RequestingFrame | null): string[] =>
-  frame ? [frame.url, ...frame.around].filter(showsPage) : [];
+  frame ? [frame.url, ...frame.urlsAround].filter(showsPage) : [];

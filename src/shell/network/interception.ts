@@ -167,7 +167,7 @@ export class Interception {
   private viewUrlAround(session: EngineSession, frameId: string): string {
     const requester = this.parts.finder.findRequester(frameId, session);
     const isNested = requester?.page?.kind === 'view' && !requester.frame.isMainFrame;
-    return (isNested && requester.frame.around[0]) || '';
+    return (isNested && requester.frame.urlsAround[0]) || '';
   }
 
   /**
@@ -301,7 +301,7 @@ export class Interception {
    */
   private onPasswordWanted(session: EngineSession, event: Protocol.Fetch.AuthRequiredEvent): void {
     const { url, frame } = this.reader.read(event, session);
-    const urls = [url, frame?.url ?? '', ...(frame?.around ?? [])].filter(Boolean);
+    const urls = [url, frame?.url ?? '', ...(frame?.urlsAround ?? [])].filter(Boolean);
     const isAllowed = event.authChallenge.source === 'Proxy' || urls.every(this.parts.isOwnPage);
     const response = isAllowed ? 'Default' : 'CancelAuth';
     // The page may have given the request up meanwhile.

@@ -11,9 +11,9 @@ import { Interception } from './interception';
 import { OwnNavigation } from './navigation';
 import { OpenSessions } from './open-sessions';
 import type { PageFinder, ReservedHandler } from './page-finder';
-import { pageGuard } from './page-guard';
-import { pageShim } from './page-shim';
-import { pageUploads } from './page-uploads';
+import { pageGuardScript } from './page-guard';
+import { pageShimScript } from './page-shim';
+import { pageUploadsScript } from './page-uploads';
 import { SchemeServer } from './scheme-server';
 import { type SchemeAnswer, SchemeHandlers } from './schemes';
 
@@ -174,9 +174,9 @@ export class ShellNetwork implements Network {
   }
 
   private installShim(engine: Engine): void {
-    const [shimScript, uploadsScript] = [pageShim(this.map.declaredSchemes), pageUploads()];
+    const [shimScript, uploadsScript] = [pageShimScript(this.map.declaredSchemes), pageUploadsScript()];
     const buildScript = () =>
-      shimScript + pageGuard(this.map.declaredSchemes, this.ownPages.domains()) + uploadsScript;
+      shimScript + pageGuardScript(this.map.declaredSchemes, this.ownPages.domains()) + uploadsScript;
     engine.onSession(async session => {
       const { type } = session.target;
       if (type === 'iframe') {

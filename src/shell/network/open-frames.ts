@@ -7,8 +7,8 @@ import type { SentForm } from './sent-form';
 /** A navigation that the frame's own page hasn't started: a server has redirected the frame, or a nested page navigates it. */
 interface OutsideNavigation {
   /** The address of a server that has redirected the frame, or of a page nested in it. */
-  by: string;
-  to: string;
+  fromUrl: string;
+  toUrl: string;
   form?: SentForm;
 }
 
@@ -213,7 +213,10 @@ export class OpenFrames {
   /** Notes what has the frame load its next document. Returns a function that forgets it again. */
   noteNavigation(id: string, outsideNavigation: OutsideNavigation): () => void {
     const frame = this.frames.get(id);
-    const navigation: OutsideNavigation = { ...outsideNavigation, to: toRequestUrl(outsideNavigation.to) };
+    const navigation: OutsideNavigation = {
+      ...outsideNavigation,
+      toUrl: toRequestUrl(outsideNavigation.toUrl),
+    };
     if (frame) frame.navigation = navigation;
     return () => {
       if (frame?.navigation === navigation) frame.navigation = undefined;
@@ -224,15 +227,15 @@ export class OpenFrames {
    * The address of what navigates the frame to `address`: its last outside navigation if that leads there, or else the page in the
    * frame. All other requests of the frame count as those of that page.
    */
-  initiatorOf(id: string, address: string): string {
+  initiatorUrlOf(id: string, address: string): string {
     const { url = '', navigation } = this.frames.get(id) ?? {};
-    return navigation?.to === address ? navigation.by : url;
+    return navigation?.toUrl === address ? navigation.fromUrl : url;
   }
 
   /** The form with which the frame loads this address. Returned only once. */
   takeForm(id: string, address: string): SentForm | undefined {
     const navigation = this.frames.get(id)?.navigation;
-    if (navigation?.to !== address) return undefined;
+    if (navigation?.toUrl !== address) return undefined;
     const { form } = navigation;
     navigation.form = undefined;
     return form;

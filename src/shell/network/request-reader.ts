@@ -84,7 +84,7 @@ export class RequestReader {
     return {
       ...frame,
       url: initiatorUrl ?? senderUrl,
-      around: [otherUrl, ...frame.around, ...leftUrls].filter(Boolean).map(fromEngine),
+      urlsAround: [otherUrl, ...frame.urlsAround, ...leftUrls].filter(Boolean).map(fromEngine),
     };
   }
 }
@@ -95,5 +95,5 @@ const isOfShownPage = ({ networkId, resourceType }: PausedRequest): boolean =>
 
 function workerAsFrame({ target }: EngineSession): RequestingFrame | null {
   if (!target.type.endsWith('worker')) return null;
-  return { isMainFrame: false, url: target.url ?? '', around: [] };
+  return { isMainFrame: false, url: target.url ?? '', urlsAround: [] };
 }

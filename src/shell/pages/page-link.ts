@@ -178,7 +178,7 @@ export class PageLink {
 
   private joinerFor(contextId: number) {
     const maxLength = () => this.owner.maxMessageLength(this.frameIds.get(contextId) ?? '');
-    return textPieces.joiner(new GrowingText(maxLength));
+    return textPieces.makeJoiner(new GrowingText(maxLength));
   }
 
   private receivePiece(piece: string, contextId: number): void {

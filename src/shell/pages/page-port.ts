@@ -2,7 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { ANSWER_ADDRESS } from '../engine/reserved-addresses';
 import type { EngineSession } from '../engine/session';
 import { withLastingListeners } from '../in-page/lasting-listeners';
-import { LAST_WORD, type LastWord, makePortConfig, type PageNews, pageScript } from '../in-page/port-script';
+import {
+  LAST_WORD_PREFIX,
+  type LastWord,
+  makePortConfig,
+  type PageNews,
+  pageScript,
+} from '../in-page/port-script';
 import { valueCodec } from '../messages/value-codec';
 import { addressMap } from '../network/address-map';
 import { inBackground } from '../tools/in-background';
@@ -35,7 +41,7 @@ export class ShellPort implements LinkOwner {
 
   /** The same for a nested frame with a process of its own; nothing where the bridge stays out of nested frames. */
   async openNested(session: EngineSession): Promise<void> {
-    if (!this.bridge?.nestedFrames) return;
+    if (!this.bridge?.runsInNestedFrames) return;
     new PageLink(session, false, this);
     await this.open(session);
   }
@@ -43,14 +49,14 @@ export class ShellPort implements LinkOwner {
   private async open(session: EngineSession): Promise<void> {
     const { bridge, page } = this;
     const config = makePortConfig({
-      binding: BINDING,
+      bindingName: BINDING,
       secret: this.secret,
       blockingAddress: ANSWER_ADDRESS,
       pageId: page.id,
       windowId: page.window?.id ?? 0,
-      bridge: bridge?.name ?? '',
-      nestedFrames: bridge?.nestedFrames ?? false,
-      asksStart: bridge?.start !== undefined,
+      bridgeName: bridge?.name ?? '',
+      runsInNestedFrames: bridge?.runsInNestedFrames ?? false,
+      asksStart: bridge?.getStartValues !== undefined,
     });
     await Promise.all([
       // Else a policy could stop the port's blocking requests. The engine applies this to all pages of the same host in the
@@ -116,7 +122,8 @@ export class ShellPort implements LinkOwner {
     const { key, channel, args } = question;
     if (this.lastWords.has(key)) return;
     // Strangers may call nothing, and could fill the shell's memory with keys.
-    if (key.startsWith(LAST_WORD) && this.surroundings.isOwnPage(question.frame.url)) this.lastWords.add(key);
+    if (key.startsWith(LAST_WORD_PREFIX) && this.surroundings.isOwnPage(question.frame.url))
+      this.lastWords.add(key);
     const event = this.eventOf(question);
     if (question.kind === 'send') this.surroundings.messages.emit(event, channel, args);
     else if (question.kind === 'ask') this.answerRequest(question, event);
@@ -147,7 +154,8 @@ export class ShellPort implements LinkOwner {
   private answerBlockingCall({ kind, key, channel, args }: Question, event: MessageEvent): void {
     const { blockingAnswers, messages } = this.surroundings;
     try {
-      const value = kind === 'start' ? this.bridge?.start?.() : messages.requestSync(event, channel, args);
+      const value =
+        kind === 'start' ? this.bridge?.getStartValues?.() : messages.requestSync(event, channel, args);
       blockingAnswers.settle(key, { body: valueCodec.encode(value).join('') });
     } catch (error) {
       blockingAnswers.settle(key, { status: 500, body: messageOf(error) });

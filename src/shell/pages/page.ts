@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import { Events } from '../../vocabulary/emitter';
 import { NO_CONTENT } from '../engine/reserved-addresses';
 import type { EngineSession } from '../engine/session';
-import { HISTORY_BINDING, OWN_HISTORY } from '../in-page/own-history';
+import { HISTORY_BINDING, OWN_HISTORY_SCRIPT } from '../in-page/own-history';
 import type { PageNews } from '../in-page/port-script';
 import type { MessageRegistry } from '../messages/messages';
 import { type OpenFrames, processIdOf } from '../network/open-frames';
@@ -72,10 +72,10 @@ export interface PageSurroundings {
   whenProcessFree(url: string): Promise<void>;
   capture(page: ShellPage, rectangle?: Rectangle): Promise<Picture>;
   findPage(matches: (page: ShellPage) => boolean): ShellPage | undefined;
-  zoomChanged(page: ShellPage): void;
-  focusMoved(page: ShellPage): void;
+  onZoomChanged(page: ShellPage): void;
+  onFocusMoved(page: ShellPage): void;
   /** The page has begun to fill the screen, or is done with that. */
-  fullScreenChanged(page: ShellPage): void;
+  onFullScreenChanged(page: ShellPage): void;
   drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void;
 }
 
@@ -221,7 +221,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   set zoomFactor(factor: number) {
     this.zoom = factor;
-    this.surroundings.zoomChanged(this);
+    this.surroundings.onZoomChanged(this);
   }
 
   focus(): void {
@@ -341,7 +341,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: HISTORY_BINDING }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: OWN_HISTORY }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: OWN_HISTORY_SCRIPT }),
       this.port.openRoot(session),
       this.applyUserAgent(session),
     ]);
@@ -353,7 +353,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
    * process of its own, and may take as long as its server does.
    */
   private checkProcess(loadId: string): void {
-    if (!this.session && this.loading.openLoadId === loadId) this.crashed({ reason: 'crashed' });
+    if (!this.session && this.loading.openLoadId === loadId) this.onCrashed({ reason: 'crashed' });
   }
 
   /** A frame nested in the page has a process of its own. */
@@ -398,7 +398,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.loading.unfollowHost();
   }
 
-  moved(): void {
+  onMoved(): void {
     this.session = null;
     this.loading.onMoved();
   }
@@ -440,12 +440,12 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.wantsFullScreen = on;
     if (on === this.isFullScreen) return;
     this.isFullScreen = on;
-    this.surroundings.fullScreenChanged(this);
+    this.surroundings.onFullScreenChanged(this);
     this.emit(on ? 'enter-html-full-screen' : 'leave-html-full-screen');
   }
 
   /** The page's process has gone. Its frame stays and can load again. */
-  crashed(details: ProcessGoneDetails): void {
+  onCrashed(details: ProcessGoneDetails): void {
     this.resolveProcessEnded();
     if (this.hasCrashed || this.isDestroyed) return;
     this.hasCrashed = true;
@@ -543,7 +543,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   setFocused(on: boolean): void {
     if (on === this.hasFocus) return;
     this.hasFocus = on;
-    if (on) this.surroundings.focusMoved(this);
+    if (on) this.surroundings.onFocusMoved(this);
     this.emit(on ? 'focus' : 'blur');
   }
 

@@ -54,7 +54,7 @@ export class Seating {
     if (seat?.host === host) return seat;
     if (seat) inBackground(this.leave(page, seat));
     const nextSeat = await this.makeSeat(page, nextHost);
-    page.moved();
+    page.onMoved();
     return nextSeat;
   }
 
@@ -87,7 +87,7 @@ export class Seating {
     page.unfollowHost();
     // A page that is on its way to another window has lost nothing.
     const seat = await this.seats.get(page);
-    if (seat?.frameId === frameId && this.forget(page, frameId)) page.moved();
+    if (seat?.frameId === frameId && this.forget(page, frameId)) page.onMoved();
   }
 
   private forget(page: ShellPage, frameId: string): boolean {

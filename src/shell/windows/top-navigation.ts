@@ -52,7 +52,7 @@ export class TopNavigation {
     if (!(await isAllowed)) return;
     const navigatorUrl =
       pageUrls.find(address => !owner.isOwnPage(addressMap.fromEngine(address))) ?? pageUrls[0] ?? '';
-    const forget = owner.frames.noteNavigation(rootId, { by: navigatorUrl, to: url, form });
+    const forget = owner.frames.noteNavigation(rootId, { fromUrl: navigatorUrl, toUrl: url, form });
     await page.leadTo(url).finally(forget);
   }
 

@@ -54,7 +54,7 @@ export class WindowManager
   readonly blockingAnswers = new BlockingAnswers();
   readonly frames = new OpenFrames();
   /** A page that does not answer for so long counts as unresponsive. */
-  busyLimit = 10_000;
+  busyLimitMs = 10_000;
   defaultUserAgent = '';
   obeyPolicies = false;
   isHeadless = false;
@@ -93,7 +93,7 @@ export class WindowManager
   }
 
   private checkPages(): void {
-    for (const page of this.pagesById.values()) inBackground(page.pulse.check(this.busyLimit));
+    for (const page of this.pagesById.values()) inBackground(page.pulse.check(this.busyLimitMs));
   }
 
   private async prepare(session: EngineSession): Promise<void> {
@@ -140,7 +140,7 @@ export class WindowManager
   }
 
   private onPageCrashed(page: ShellPage, details: ProcessGoneDetails): void {
-    page.crashed(details);
+    page.onCrashed(details);
     this.listener.onPageGone(page, details);
   }
 
@@ -292,7 +292,7 @@ export class WindowManager
   // --- what pages ask
 
   private endPage(page: ShellPage): void {
-    this.leavingPages.add(page, this.busyLimit);
+    this.leavingPages.add(page, this.busyLimitMs);
     this.pagesById.delete(page.id);
     page.end();
   }
@@ -328,15 +328,15 @@ export class WindowManager
     );
   }
 
-  zoomChanged(page: ShellPage): void {
+  onZoomChanged(page: ShellPage): void {
     this.shellWindowOf(page)?.stack.arrange();
   }
 
-  focusMoved(page: ShellPage): void {
+  onFocusMoved(page: ShellPage): void {
     for (const other of this.pagesById.values()) if (other !== page) other.setFocused(false);
   }
 
-  fullScreenChanged(page: ShellPage): void {
+  onFullScreenChanged(page: ShellPage): void {
     this.shellWindowOf(page)?.fillScreenFor(page);
   }
 
@@ -363,8 +363,8 @@ export class WindowManager
     const url =
       documentUrl === undefined
         ? this.frames.urlOf(knownFrameId)
-        : this.frames.initiatorOf(knownFrameId, documentUrl);
-    return { page, frame: { isMainFrame: rootPage !== undefined, url, around } };
+        : this.frames.initiatorUrlOf(knownFrameId, documentUrl);
+    return { page, frame: { isMainFrame: rootPage !== undefined, url, urlsAround: around } };
   }
 
   navigateTop(session: EngineSession, frameId: string, url: string, form?: SentForm): void {
@@ -384,7 +384,7 @@ export class WindowManager
     return this.seating.pageIn(frameId)?.isTakenBack ?? false;
   }
 
-  async documentArrives(frameId: string): Promise<void> {
+  async onDocumentArrives(frameId: string): Promise<void> {
     const page = this.seating.pageIn(frameId);
     // A link with "download" saves the document, and the page stays.
     if (!page?.isWaitingForDocument) return;

@@ -22,13 +22,13 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { PATIENCE } from '../../../driver/patience';
-import { packageForHere, updateBundle } from '../../../scripts/installed-client';
+import { createUpdateBundle, packageForHere } from '../../../scripts/installed-client';
 import { addPackageFile, peer } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { REPORT_FUNCTION } from '../../base/files/program-trial';
 import { writeArchive } from '../../base/files/resource-archive';
 import { bundle } from '../../downloads/testing';
-import { CONFIG_PATH, resourceFiles, updatePaths } from './resources';
+import { CONFIG_PATH, resourcePaths, updatePaths } from './resources';
 import { HotUpdateWorker } from './worker';
 
 // Loads nothing. By this, `vitest related` finds this file, which only starts these programs.
@@ -42,7 +42,7 @@ const root = mkdtempSync(join(tmpdir(), 'velmora 更新 '));
 const programPath = join(root, 'program', isWindows ? 'Velmora.exe' : 'velmora');
 const resourcesFolder = join(root, 'program/resources');
 const freshFolder = join(root, 'fresh');
-const paths = resourceFiles(resourcesFolder);
+const paths = resourcePaths(resourcesFolder);
 const env: NodeJS.ProcessEnv & { LOCALAPPDATA: string } = {
   ...process.env,
   XDG_CONFIG_HOME: join(root, 'data'),
@@ -82,7 +82,7 @@ beforeAll(async () => {
   const origin = await service.openHost('secure', 0, true);
   await packageForHere(join(root, 'program'), createClient(1));
   await cp(resourcesFolder, freshFolder, { recursive: true });
-  url = origin + addPackageFile('update.zip', await updateBundle(createClient(2))).path;
+  url = origin + addPackageFile('update.zip', await createUpdateBundle(createClient(2))).path;
 }, 60_000 * PATIENCE);
 afterAll(async () => {
   await service.close();

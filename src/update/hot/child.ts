@@ -3,8 +3,8 @@ import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { unpackArchive } from '../../base/files/resource-archive';
-import { lockIn } from '../../shell/application/instance-lock';
-import { resourceFiles, updatePaths } from './resources';
+import { createLock } from '../../shell/application/instance-lock';
+import { resourcePaths, updatePaths } from './resources';
 import { HotUpdateWorker } from './worker';
 
 // The client's own files can be read by its user only, but the program is for all users of the computer.
@@ -29,7 +29,7 @@ waitForTurn()
 /** Waits for the worker of another user of this computer. Both write the same files, and would damage each other's. */
 async function waitForTurn(): Promise<void> {
   try {
-    for (const lock = lockIn(folder); !lock.take(); ) await delay(1000);
+    for (const lock = createLock(folder); !lock.take(); ) await delay(1000);
   } catch {
     // This user may not write there, as the worker will report.
   }
@@ -37,7 +37,7 @@ async function waitForTurn(): Promise<void> {
 
 /** Unpacks the new version beside this one. On a slow disk its first start would otherwise show nothing for 20 seconds. */
 function unpackAhead(): void {
-  const { archive, staged } = resourceFiles(folder);
+  const { archive, staged } = resourcePaths(folder);
   const newestArchive = [updatePaths(staged).archive, archive].find(existsSync);
   const { VELMORA_APP_ROOT: thisVersion } = process.env;
   if (newestArchive && thisVersion) unpackArchive(newestArchive, dirname(thisVersion));

@@ -6,7 +6,7 @@ import { diffMd5 } from './check-bundle';
 import type { HotUpdateError } from './hot-update-error';
 import { remove } from './remove';
 import { replaceArchive } from './replace-archive';
-import { type HotUpdateResult, jsonText, resourceFiles } from './resources';
+import { type HotUpdateResult, jsonText, resourcePaths } from './resources';
 import { WorkerLog } from './worker-log';
 
 /**
@@ -14,7 +14,7 @@ import { WorkerLog } from './worker-log';
  * ended yet, because it doesn't keep its archive open.
  */
 export async function finishHotUpdate(folder: string): Promise<void> {
-  const { staged, result: resultPath } = resourceFiles(folder);
+  const { staged, result: resultPath } = resourcePaths(folder);
   // Another helper has done it already, for example when the student has quit twice.
   if (!existsSync(staged)) return;
   const startedAt = Date.now();
@@ -35,7 +35,7 @@ export async function finishHotUpdate(folder: string): Promise<void> {
 async function putInPlace(folder: string, log: WorkerLog): Promise<Partial<HotUpdateResult>> {
   try {
     // Checked once more: a power cut may have damaged the files since they were staged.
-    const manifest = await diffMd5(resourceFiles(folder).staged, log);
+    const manifest = await diffMd5(resourcePaths(folder).staged, log);
     await replaceArchive(folder, manifest, log);
     return {};
   } catch (error) {

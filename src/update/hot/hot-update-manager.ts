@@ -32,7 +32,7 @@ import {
   type HotUpdateResult,
   jsonText,
   type LogEntry,
-  resourceFiles,
+  resourcePaths,
 } from './resources';
 import type { HotUpdateChildMessage } from './worker';
 
@@ -81,7 +81,7 @@ export class HotUpdateManager {
   private readonly paths;
 
   constructor(private readonly needs: HotUpdateNeeds) {
-    this.paths = resourceFiles(needs.resourcesPath);
+    this.paths = resourcePaths(needs.resourcesPath);
   }
 
   get status(): 'none' | 'updating' | 'done' {

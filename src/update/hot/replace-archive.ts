@@ -5,7 +5,7 @@ import { messageOf } from '../../base/tools/failures';
 import { rename, retryWhileHeld } from '../../shell/tools/held-files';
 import { HotUpdateError, runOrFailAs } from './hot-update-error';
 import { remove } from './remove';
-import { CONFIG_PATH, jsonText, type Manifest, resourceFiles, updatePaths } from './resources';
+import { CONFIG_PATH, jsonText, type Manifest, resourcePaths, updatePaths } from './resources';
 import type { WorkerLog } from './worker-log';
 
 /**
@@ -14,7 +14,7 @@ import type { WorkerLog } from './worker-log';
  * number, the update is only offered again. With the old archive and the new number, it would never be offered again.
  */
 export async function replaceArchive(folder: string, manifest: Manifest, log: WorkerLog): Promise<void> {
-  const { archive: archivePath, config: configPath, staged } = resourceFiles(folder);
+  const { archive: archivePath, config: configPath, staged } = resourcePaths(folder);
   const newArchivePath = updatePaths(staged).archive;
   // Two users of the computer may do this at the same time.
   const newConfigPath = `${configPath}.${process.pid}.new`;

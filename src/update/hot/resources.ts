@@ -6,7 +6,7 @@ import type { FailureCode } from './hot-update-error';
 /** Path of the configuration in the archive. */
 export const CONFIG_PATH = 'config/appConfig/runtime.json';
 
-export const resourceFiles = (folder: string) => {
+export const resourcePaths = (folder: string) => {
   const pathOf = (name: string) => join(folder, name);
   return {
     archive: pathOf('app.asar'),

@@ -11,20 +11,20 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
-import { zipOf } from '../../../scripts/zip';
+import { createZip } from '../../../scripts/zip';
 import type { FileFaults } from '../../../service/file-faults';
 import { addPackageFile, peer, setFaults } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { checkArchive, writeArchive } from '../../base/files/resource-archive';
 import { publicKeyOf, signManifest } from '../signature';
-import { type Manifest, resourceFiles } from './resources';
+import { type Manifest, resourcePaths } from './resources';
 import { type HotUpdateChildMessage, HotUpdateWorker } from './worker';
 
 const service = new Service([peer]);
 const CONFIG = { appName: 'Small', appVersion: '6.7.0', appVersionCode: 273, keys: { a: 1 } };
 let origin: string;
 let folder: string;
-let paths: ReturnType<typeof resourceFiles>;
+let paths: ReturnType<typeof resourcePaths>;
 
 beforeAll(async () => {
   await service.start();
@@ -34,7 +34,7 @@ afterAll(() => service.close());
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'velmora-worker-'));
-  paths = resourceFiles(folder);
+  paths = resourcePaths(folder);
   mkdirSync(dirname(paths.config), { recursive: true });
   writeFileSync(paths.config, JSON.stringify(CONFIG));
   writeFileSync(paths.archive, await createArchive('old'));
@@ -65,7 +65,7 @@ async function createBundle({ archive, manifest, sign = it => it, otherFiles }: 
   const header = newArchive.subarray(4, 4 + newArchive.readUInt32LE());
   const [md5, sha256] = ['md5', 'sha256'].map(kind => createHash(kind).update(header).digest('hex'));
   const completeManifest = { md5: md5!, sha256, appVersionCode: 274, appVersion: '6.8.0', ...manifest };
-  return zipOf({
+  return createZip({
     'updateDir/asar': archive ?? newArchive,
     'updateDir/update.json': JSON.stringify(sign(completeManifest)),
     ...otherFiles,

@@ -4,7 +4,7 @@ import { unzip } from '../../base/files/unzip';
 import { replaceFolder } from '../../base/files/whole-folders';
 import { writeWhole } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
-import { isDiskFull, transferError } from '../../downloads/transfer-records';
+import { isDiskFull, toTransferError } from '../../downloads/transfer-records';
 import { rm } from '../../shell/tools/held-files';
 import type { Trust } from '../signature';
 import { diffMd5 } from './check-bundle';
@@ -18,7 +18,7 @@ import {
   jsonText,
   type LogEntry,
   type Manifest,
-  resourceFiles,
+  resourcePaths,
 } from './resources';
 import { WorkerLog } from './worker-log';
 
@@ -59,7 +59,7 @@ export class HotUpdateWorker {
   private isMissing = false;
 
   constructor(private readonly needs: WorkerNeeds) {
-    this.paths = resourceFiles(needs.folder);
+    this.paths = resourcePaths(needs.folder);
     this.draftFolder = `${this.paths.staged}.new`;
     this.log = new WorkerLog(this.paths.workerLog);
   }
@@ -110,7 +110,7 @@ export class HotUpdateWorker {
       this.isMissing = !(await downloadBundle(this.needs.url, this.paths.bundle));
     } catch (error) {
       await remove(this.paths.bundle, this.log);
-      const { kind, message } = transferError(error);
+      const { kind, message } = toTransferError(error);
       if (kind === 'timeout') this.log.info('下载文件出错: 网络超时');
       else this.log.info(`${/^(network|offline)$/.test(kind) ? '下载文件出错' : '下载失败'}: ${message}`);
       throw new HotUpdateError('downloadError', kind === 'timeout' ? kind : error);

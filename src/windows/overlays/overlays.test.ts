@@ -66,7 +66,7 @@ test.each([
   [
     'does not load',
     (page: FakePage) => {
-      page.loading = () => Promise.reject(new Error('no page'));
+      page.whenLoaded = () => Promise.reject(new Error('no page'));
     },
   ],
   [
@@ -105,7 +105,7 @@ test('a toast takes neither the focus nor clicks from the page below it', async 
   window.page.focus();
   await new Toast().create(requestFrom(), { msg: 'Saved' }, room);
   expect(window.page.isFocused()).toBe(true);
-  expect(created.views.at(-1)!.clickThrough).toBe(true);
+  expect(created.views.at(-1)!.isClickThrough).toBe(true);
 });
 
 test('the time of a toast begins only when its text is visible', async () => {
@@ -144,7 +144,7 @@ test('a toast goes after its time, or when the next one comes', async () => {
 test('a toast that is replaced by the next one while its page loads does not reject', async () => {
   created.prepareView = ({ page }) => {
     created.prepareView = () => {};
-    page.loading = () => new Promise((_, fail) => page.on('destroyed', () => fail(new Error('gone'))));
+    page.whenLoaded = () => new Promise((_, fail) => page.on('destroyed', () => fail(new Error('gone'))));
   };
   const toast = new Toast();
   const ids = await Promise.all(['one', 'two'].map(msg => toast.create(requestFrom(), { msg }, room)));

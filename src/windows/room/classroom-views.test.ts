@@ -62,10 +62,10 @@ test('an overlay accepts clicks when its page is there, and is reported as close
   open('room');
   open('help', { type: 'UIBV' });
   const [roomView, helpView] = created.views;
-  expect(helpView?.clickThrough).toBe(true);
+  expect(helpView?.isClickThrough).toBe(true);
   // Its pictures may still be missing.
   helpView?.page.emit('dom-ready');
-  expect(helpView?.clickThrough).toBe(false);
+  expect(helpView?.isClickThrough).toBe(false);
   helpView?.page.emit('process-gone', { reason: 'crashed', exitCode: 1 });
   expect(layerNames()).toEqual(['room']);
   const source = { sourceID: helpView?.id, sourceContainer: 'browserView' };
@@ -83,7 +83,7 @@ test('an overlay whose server sends an error page is removed', async () => {
 test('clicks go through tips and praise, even if the page that opens them does not ask for that', () => {
   for (const name of ['aiTipsShow_7', 'singlePraise_7']) open(name, { type: 'UIBV' });
   for (const { page } of created.views) page.emit('did-finish-load');
-  expect(created.views.map(({ clickThrough }) => clickThrough)).toEqual([true, true]);
+  expect(created.views.map(({ isClickThrough: clickThrough }) => clickThrough)).toEqual([true, true]);
 });
 
 test('an overlay whose page does not load within 30 seconds is removed', () => {
@@ -123,7 +123,7 @@ test('the next overlay uses the view that was prepared for it, and the end of th
   const spareView = created.views[1]!;
   expect([spareView.isVisible(), manager.getBrowserViews()]).toEqual([false, []]);
   expect(openOverlay('help')).toMatchObject({ id: spareView.id, name: 'help', bounding });
-  expect([spareView.isVisible(), spareView.clickThrough]).toEqual([true, false]);
+  expect([spareView.isVisible(), spareView.isClickThrough]).toEqual([true, false]);
   await closeOverlay('help');
   await manager.destroy();
   expect(created.views.every(({ isDestroyed }) => isDestroyed)).toBe(true);
@@ -145,9 +145,9 @@ test('while an overlay is open another view is prepared, which the next overlay 
   open('praise', overlayOptions);
   vi.useRealTimers();
   expect(created.views).toHaveLength(2);
-  expect([spareView.getBounds(), spareView.clickThrough]).toEqual([bounding, true]);
+  expect([spareView.getBounds(), spareView.isClickThrough]).toEqual([bounding, true]);
   spareView.page.emit('did-finish-load');
-  expect(spareView.clickThrough).toBe(false);
+  expect(spareView.isClickThrough).toBe(false);
 });
 
 test('a page that asks for a view when its class is over gets none', async () => {

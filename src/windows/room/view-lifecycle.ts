@@ -17,7 +17,7 @@ import {
   RoomType,
 } from '../../vocabulary';
 import type { BrowserViewInfo, EyeMode, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
-import { evaluateInPage, IS_ERROR_RESPONSE } from '../page-content';
+import { evaluateInPage, IS_ERROR_RESPONSE_SCRIPT } from '../page-content';
 import type { QELBrowserView } from './browser-view';
 import {
   BrowserViewCreateService,
@@ -200,7 +200,7 @@ export class ViewLifecycle {
     const ignoreDocument = page.once('dom-ready', onPageReady);
     page.once('did-fail-load', ignoreDocument);
     const removeErrorPage = async () => {
-      if (await evaluateInPage(page, IS_ERROR_RESPONSE)) removeLost();
+      if (await evaluateInPage(page, IS_ERROR_RESPONSE_SCRIPT)) removeLost();
     };
     page.once('did-finish-load', () => inBackground(`overlay ${name}`, removeErrorPage()));
   }

@@ -31,8 +31,8 @@ export default animation(
       headline: '下课啦',
       look: 'sun',
       acting: { mood: 'cheering', with: CAP, wings: swaying(95, 130, loop), scale: 105 },
-      line: 350,
-      paper: [600, 330],
+      ribbonY: 350,
+      paperSize: [600, 330],
     },
     [
       picture(clock(60, 66, 1.8), [120, 120], { at: [546, 186], turn: swaying(-9, 9, loop) }),

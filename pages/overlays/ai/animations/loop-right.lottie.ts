@@ -14,8 +14,8 @@ export default animation(
       headline: '回答正确',
       look: 'sun',
       acting: { mood: 'cheering', wings: swaying(95, 135, loop), scale: 105 },
-      line: 398,
-      paper: [500, 220],
+      ribbonY: 398,
+      paperSize: [500, 220],
     },
     [
       balloon(COLORS.coral, { at: [126, 386], turn: swaying(-7, 5, loop) }),

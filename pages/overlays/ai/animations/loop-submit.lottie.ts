@@ -25,8 +25,8 @@ export default animation(
       headline: '已提交',
       look: 'mint',
       acting: { mood: 'smiling', with: LETTER, wings: swaying(0, 16, loop), scale: 105 },
-      line: 402,
-      paper: [500, 220],
+      ribbonY: 402,
+      paperSize: [500, 220],
     },
     [
       ...STARS.map(([x, y, firstScale, secondScale]) =>

@@ -28,8 +28,8 @@ export default animation(
       headline: '再想一想',
       look: 'sky',
       acting: { mood: 'thinking', turn: swaying(-4, 4, loop), scale: 88 },
-      line: 326,
-      paper: [440, 190],
+      ribbonY: 326,
+      paperSize: [440, 190],
     },
     [
       questionMark([420, 108], 100, 14),

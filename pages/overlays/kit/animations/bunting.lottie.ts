@@ -1,5 +1,5 @@
 import { animation, type Key, type Layer, type Point, picture, repeated } from '../../../../artwork/lottie';
-import { PARTY } from '../../../../artwork/stage';
+import { PARTY_COLORS } from '../../../../artwork/stage';
 
 const FLAG_COUNT = 9;
 
@@ -12,7 +12,7 @@ function rope(left: number, right: number, sag: number, offset: number): Layer {
     const x = fraction * width;
     const y = 4 * sag * fraction * (1 - fraction);
     const tilt = (0.5 - fraction) * ((sag / width) * 200);
-    return `<path transform="translate(${x} ${y}) rotate(${tilt})" d="M-26 0h52L0 62z" fill="${PARTY[(index + offset) % 5]}"/>`;
+    return `<path transform="translate(${x} ${y}) rotate(${tilt})" d="M-26 0h52L0 62z" fill="${PARTY_COLORS[(index + offset) % 5]}"/>`;
   });
   const line = `<path d="M0 0q${width / 2} ${sag * 2} ${width} 0" fill="none" stroke="#fff" stroke-width="5"/>`;
   const falling: Key<Point>[] = [

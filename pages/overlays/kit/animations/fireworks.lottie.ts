@@ -1,12 +1,12 @@
-import { light } from '../../../../artwork/light';
+import { lightPng } from '../../../../artwork/light';
 import { animation, type Layer, type Point, pixels } from '../../../../artwork/lottie';
-import { PARTY } from '../../../../artwork/stage';
+import { PARTY_COLORS } from '../../../../artwork/stage';
 
 const SIZE = 320;
 
 /** Lines that point away from the middle. Lengths are fractions of half the picture's width. */
 const sparks = (color: string, count: number, inner: number, outer: number, width: number) =>
-  light(256, color, (distance, turn) => {
+  lightPng(256, color, (distance, turn) => {
     const between = (2 * Math.PI) / count;
     const aside = turn - Math.round(turn / between) * between;
     const along = distance * Math.cos(aside);
@@ -39,10 +39,10 @@ function burst(at: Point, from: number, size: number, color: string): Layer[] {
 }
 
 export default animation({ size: [1280, 720], rate: 25, frames: [0, 81] }, [
-  ...burst([200, 210], 4, 110, PARTY[0]),
-  ...burst([1090, 170], 12, 130, PARTY[1]),
-  ...burst([130, 500], 24, 90, PARTY[3]),
-  ...burst([1150, 470], 31, 110, PARTY[2]),
-  ...burst([290, 120], 42, 100, PARTY[4]),
-  ...burst([990, 90], 50, 90, PARTY[0]),
+  ...burst([200, 210], 4, 110, PARTY_COLORS[0]),
+  ...burst([1090, 170], 12, 130, PARTY_COLORS[1]),
+  ...burst([130, 500], 24, 90, PARTY_COLORS[3]),
+  ...burst([1150, 470], 31, 110, PARTY_COLORS[2]),
+  ...burst([290, 120], 42, 100, PARTY_COLORS[4]),
+  ...burst([990, 90], 50, 90, PARTY_COLORS[0]),
 ]);

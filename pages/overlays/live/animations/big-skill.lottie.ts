@@ -1,6 +1,6 @@
 import { letters } from '../../../../artwork/letters';
 import { animation, type Layer, type Point, picture } from '../../../../artwork/lottie';
-import { dice } from '../../../../artwork/stage';
+import { createDice } from '../../../../artwork/stage';
 
 const PILLAR: Point = [250, 470];
 const BLAST: Point = [550, 470];
@@ -17,7 +17,7 @@ function pillar(step: number): string {
 function blast(step: number): string {
   const size = [0.35, 0.62, 0.85, 1, 1.04, 1.06, 1.07, 1.08, 1.08, 1.08, 1.08][step]!;
   const opacity = step < 8 ? 1 : (11 - step) / 4;
-  const roll = dice(step + 5);
+  const roll = createDice(step + 5);
   const spikes = (radius: number) =>
     Array.from({ length: 28 }, (_, index) => {
       const reach = radius * (index % 2 ? 0.72 : 0.92 + roll() * 0.12);

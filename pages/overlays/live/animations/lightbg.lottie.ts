@@ -1,8 +1,8 @@
-import { light } from '../../../../artwork/light';
+import { lightPng } from '../../../../artwork/light';
 import { animation, pixels } from '../../../../artwork/lottie';
 
 const BRIGHTEST = 0.62;
-const RING = light(
+const RING = lightPng(
   96,
   '#fff3c4',
   distance => 0.55 * Math.cos(Math.min(1, Math.abs(distance - BRIGHTEST) / 0.36) * (Math.PI / 2)) ** 2,

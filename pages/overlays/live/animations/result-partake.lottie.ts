@@ -1,6 +1,6 @@
 import { resultCard } from '../../../../artwork/result-card';
 
 export default resultCard(
-  { headline: '积极参与', mood: 'smiling', look: 'sun', card: '#fff3d6', isParty: true },
+  { headline: '积极参与', mood: 'smiling', look: 'sun', cardColor: '#fff3d6', isParty: true },
   { size: [715, 715], rate: 20, frames: [12, 24] },
 );

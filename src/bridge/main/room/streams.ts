@@ -34,7 +34,7 @@ export const streamHandlers: RoomHandlers<typeof roomMessages> = {
     room &&
     stopWhenPageLeaves(
       event,
-      room.ending.on('close', closing => {
+      room.closeEvents.on('close', closing => {
         event.reply(channel);
         // The page answers when its own listeners have run, and have saved how far the student is.
         closing.waitFor(within(event.page.executeJavaScript('0'), SAVE_LIMIT_MS));

@@ -49,7 +49,7 @@ const NOT_SAVED_CODE = '-9982';
  * Creates the players of a generation. The second and the third have different defaults for unknown rooms and switches.
  */
 export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, generation: 2 | 3) {
-  const machine: { device?: string; osVersion?: string } = port.start;
+  const machine: { device?: string; osVersion?: string } = port.startValues;
   const { request } = typedPort<typeof mediaRequests>(port);
   const getAppInfo = async (): Promise<Values> => (await invokeMethod.getAppInfo()).data ?? {};
   const switchOf = (name: string) => {

@@ -9,7 +9,7 @@ test.runIf(process.platform === 'win32')('Windows answers the calls of its funct
   expect(isScreenLocked()).toBe(false);
   expect(await new WindowsPower().idleSeconds()).toBeGreaterThanOrEqual(0);
   const [ownMetric] = await new ProcessMetrics().read(null);
-  expect(ownMetric!.peakWorkingSet).toBeGreaterThanOrEqual(ownMetric!.workingSet);
-  expect(ownMetric!.privateBytes).toBeGreaterThan(1000);
+  expect(ownMetric!.peakWorkingSetKB).toBeGreaterThanOrEqual(ownMetric!.workingSetKB);
+  expect(ownMetric!.privateMemoryKB).toBeGreaterThan(1000);
   await expect(setDefaultDevice('audiooutput', 'none')).rejects.toThrow('none');
 });

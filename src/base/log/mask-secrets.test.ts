@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { masked } from './masked';
+import { maskSecrets } from './mask-secrets';
 
 test.each([
   ['https://a.example/?uid=1&token=t0p&b=2#x', 'https://a.example/?uid=1&token=***&b=2#x'],
@@ -17,5 +17,5 @@ test.each([
   [{ headers: { Authorization: 'Bearer t0p' } }, '{"headers":{"Authorization":"***"}}'],
   ['https://a.example/?signal=7&design=1&tokens=3', 'https://a.example/?signal=7&design=1&tokens=3'],
 ])('%j is logged as %s', (value, text) => {
-  expect(masked(value)).toBe(text);
+  expect(maskSecrets(value)).toBe(text);
 });

@@ -22,13 +22,13 @@ const SECRET_NUMBER_IN_JSON = new RegExp(`("${SECRET_NAMES}(\\\\*")\\s*:\\s*)\\d
 const SECRET_IN_FORM = /\b((?:secsign|authKey)=)[^&"\\\s]*/g;
 
 /** A value as text for the log. */
-export function masked(value: unknown): string {
+export function maskSecrets(value: unknown): string {
   const text = typeof value === 'string' ? value : (JSON.stringify(value) ?? String(value));
-  return maskedAddresses(text)
+  return maskSecretsInAddresses(text)
     .replace(SECRET_IN_JSON, MASKED_VALUE)
     .replace(SECRET_NUMBER_IN_JSON, '$1$2***$2')
     .replace(SECRET_IN_FORM, MASKED_VALUE);
 }
 
 /** Masks only what is part of an address: the fields of a report must stay as they are. */
-export const maskedAddresses = (text: string): string => text.replace(SECRET_IN_ADDRESS, MASKED_VALUE);
+export const maskSecretsInAddresses = (text: string): string => text.replace(SECRET_IN_ADDRESS, MASKED_VALUE);
