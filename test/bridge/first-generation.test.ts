@@ -5,7 +5,7 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { peer as bridgePeer } from '../../service/peers/bridge';
 import { peer as marksPeer } from '../../service/peers/marks';
 import { type Peer, Service } from '../../service/server';
-import type { Page, Window } from '../../src/shell/types';
+import type { BridgeScript, Page, Window } from '../../src/shell/types';
 import { bundleBridge } from '../support/bridge-bundles';
 import { prepareShell } from '../support/client-shell';
 
@@ -69,7 +69,7 @@ afterAll(async () => {
 /** The only window, so that it counts as the home window. */
 function openWindow(script: string): Window {
   for (const window of shell.windows.all()) window.destroy();
-  const bridge = { ...bridgeScript(script), nestedFrames: script === 'home' };
+  const bridge: BridgeScript = { ...bridgeScript(script), runsInNestedFrames: script === 'home' };
   const window = shell.windows.create({ bridge });
   vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue(window);
   return window;

@@ -1,14 +1,14 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import type { MessageEvent, Page, Transferable, View, Window } from '../../src/shell/types';
+import type { BridgeScript, MessageEvent, Page, Transferable, View, Window } from '../../src/shell/types';
 import { type RealShell, startRealShell } from '../support/real-shell';
 
 let real: RealShell;
 let page: Page;
 
 /** Hands the port's functions to the page, as a bridge script would. */
-const bridge = {
+const bridge: BridgeScript = {
   name: 'test bridge',
-  start: () => ({ count: ++startCount, absent: undefined }),
+  getStartValues: () => ({ count: ++startCount, absent: undefined }),
   source: `const port = window.__velmoraPort;
     window.api = { ...port, echoes: [] };
     port.on('echo', (...values) => api.echoes.push(values));`,
@@ -28,7 +28,7 @@ test("on every load the bridge is complete before the page's first script, which
   const countBefore = startCount;
   for (let load = 0; load < 3; load++) {
     expect(await page.executeJavaScript('seen')).toEqual(['object', 'undefined', 'undefined']);
-    expect(await page.executeJavaScript('api.start.count')).toBe(startCount);
+    expect(await page.executeJavaScript('api.startValues.count')).toBe(startCount);
     await page.loadURL(page.url);
   }
   expect(startCount).toBe(countBefore + 3);
@@ -36,8 +36,8 @@ test("on every load the bridge is complete before the page's first script, which
 
 test('the bridge also works in a page with a strict content security policy', async () => {
   const policyHtml = `<meta http-equiv="content-security-policy" content="default-src 'none'; script-src 'unsafe-inline'">`;
-  await page.loadURL(real.servePage(`${policyHtml}<script>start = api.start</script>`));
-  expect(await page.executeJavaScript('start.count')).toBe(startCount);
+  await page.loadURL(real.servePage(`${policyHtml}<script>startValues = api.startValues</script>`));
+  expect(await page.executeJavaScript('startValues.count')).toBe(startCount);
 });
 
 test('a page whose policy is enforced runs no injected script, and can still make calls', async () => {
@@ -57,7 +57,7 @@ test('a page whose policy is enforced runs no injected script, and can still mak
 
 test('the bridge is there when the page could not be loaded', async () => {
   await page.loadURL('http://127.0.0.1:9/').catch(() => {});
-  expect(await page.executeJavaScript('api.start.count')).toBe(startCount);
+  expect(await page.executeJavaScript('api.startValues.count')).toBe(startCount);
   await page.loadURL(real.servePage('x'));
 });
 
