@@ -5,7 +5,7 @@ export type Fields = Record<string, unknown>;
 export type ActType = 'clk' | 'view' | 'vision' | '';
 
 /** The fields of all records with their defaults, in the order in which they are sent. Empty fields are left out. */
-export const commonFields = (): Fields => ({
+export const createCommonFields = (): Fields => ({
   paid: '-1',
   un: '',
   i: '',

@@ -5,11 +5,11 @@ import { isAutomatic, page } from './page-globals';
 import type { NativeChannel } from './platform/native-log';
 import { WebPlatform } from './platform/web-platform';
 import { type Fields, hasValue, isRecord } from './records';
-import { collectorUrl, type StatsConfig } from './settings';
+import { getCollectorUrl, type StatsConfig } from './settings';
 import { handleMessage } from './testing/test-script';
 import { QaTestTool } from './testing/test-tool';
 import { PageTracker } from './tracker/page-tracker';
-import { within } from './within';
+import { resolveWithin } from './within';
 
 const VERSION = '0.1.30';
 const LONGEST_WAIT_MS = 1000;
@@ -165,7 +165,7 @@ export class qelStats {
   private configure(config: StatsConfig): void {
     // Keeps the collector that the project's rules may have named already.
     const publishedLogUrl = isAutomatic() ? this.cfg.logUrl : undefined;
-    const logUrl = config.logUrl || publishedLogUrl || collectorUrl(config.env);
+    const logUrl = config.logUrl || publishedLogUrl || getCollectorUrl(config.env);
     Object.assign(this.cfg, config, { logUrl, logH5Flag: Boolean(config.logH5Flag ?? this.cfg.logH5Flag) });
     const { plat, zpID, ruleDomain = '' } = this.cfg;
     this.sm.dataPoolManager.setGlobal({ plat, zpID, sdkType: 'h5', sdkVersion: VERSION });
@@ -180,7 +180,7 @@ export class qelStats {
     statsConsole.log('wait Native Cbk');
     this.stop();
     const pendingAnswer = this.sm.platform.native.canLogWithApp();
-    void within(pendingAnswer, Math.min(limitMs, LONGEST_WAIT_MS), false).then(() => this.start());
+    void resolveWithin(pendingAnswer, Math.min(limitMs, LONGEST_WAIT_MS), false).then(() => this.start());
   }
 
   private identify(

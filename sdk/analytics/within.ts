@@ -1,4 +1,4 @@
-/** Resolves to the promise's answer, or to `otherwise` if it exceeds the time limit. */
-export function within<T>(answer: Promise<T>, limitMs: number, otherwise: T): Promise<T> {
-  return Promise.race([answer, new Promise<T>(resolve => setTimeout(resolve, limitMs, otherwise))]);
+/** Resolves to the promise's value, or to `fallback` if it exceeds the time limit. */
+export function resolveWithin<T>(promise: Promise<T>, limitMs: number, fallback: T): Promise<T> {
+  return Promise.race([promise, new Promise<T>(resolve => setTimeout(resolve, limitMs, fallback))]);
 }

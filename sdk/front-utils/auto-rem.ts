@@ -6,7 +6,7 @@ export interface RemOptions {
 }
 
 /** The root font size in pixels, with which 1rem is 100 pixels of the page's design. */
-export function rootSize(width: number, height: number, options: RemOptions = {}): number {
+export function calculateRootSize(width: number, height: number, options: RemOptions = {}): number {
   const { screenMode = 'portrait', iphoneXAdaptation, useHeightAsBasic } = options;
   const { baseScreenWidth: baseWidth = screenMode === 'portrait' ? 720 : 1280 } = options;
   if (width === 0) return 100;
@@ -19,9 +19,9 @@ export function rootSize(width: number, height: number, options: RemOptions = {}
 export function autoRem(options: RemOptions = {}): void {
   const root = document.documentElement;
   const updateRootSize = () => {
-    const size = rootSize(root.clientWidth, root.clientHeight, options);
+    const size = calculateRootSize(root.clientWidth, root.clientHeight, options);
     root.style.fontSize = `${size}px`;
-    const width = widthOfRem();
+    const width = measureRem();
     // The browser may enforce a minimum font size, or the student has set a larger one: 1rem is then wider than
     // intended.
     if (width && width !== size) root.style.fontSize = `${size ** 2 / width}px`;
@@ -31,7 +31,7 @@ export function autoRem(options: RemOptions = {}): void {
   root.dataset.dpr = String(Math.max(1, Math.min(3, Math.floor(devicePixelRatio || 1))));
 }
 
-function widthOfRem(): number {
+function measureRem(): number {
   const probe = document.createElement('div');
   Object.assign(probe.style, { width: '1rem', visibility: 'hidden', position: 'absolute' });
   // A script in the page's head runs before there is a body.

@@ -1,7 +1,7 @@
 import { resolveObjectURL } from 'node:buffer';
 import { afterEach, expect, test, vi } from 'vitest';
 import { Animation } from './animation';
-import { rootSize } from './auto-rem';
+import { calculateRootSize } from './auto-rem';
 import { Calendar } from './calendar';
 import { formatDuration, getTimeIntervalCount } from './dates';
 import { formatDate } from './format-date';
@@ -35,7 +35,7 @@ test.each<[unknown, unknown]>([
   [qelImgSrc('https://x/a.PNG'), 'https://x/a.PNG'],
   [qelImgSrc(null), ''],
   [qelImgSrc('a', '', true), `${IMAGE_HOST}qasite/pic/item/a.jpg`],
-  [Math.round(rootSize(1280, 720)), 178],
+  [Math.round(calculateRootSize(1280, 720)), 178],
 ])('a helper function returns %j', (answer, expected) => expect(answer).toEqual(expected));
 
 test('a calendar goes from 31 January to February, and names the animal of the year and the constellation', () => {

@@ -3,7 +3,7 @@ import { parseJson } from '../../src/vocabulary/parse-json';
 import { recordOf } from '../native/record-of';
 import { queryToJson } from './query';
 import type { PromptOptions, StrongPrompt } from './strong-prompt';
-import { timeLimit } from './time-limit';
+import { createTimeoutSignal } from './time-limit';
 
 /** Options that aren't named here go to `fetch`. */
 export interface HttpOptions extends Omit<RequestInit, 'headers'> {
@@ -86,7 +86,7 @@ async function send<Answer>(
 ): Promise<Answer> {
   const isGet = method.toLowerCase() === 'get';
   const fields = data instanceof URLSearchParams || data instanceof FormData ? recordOf(data) : data;
-  const parameters = formOf({ _: Date.now(), ...testParameters(), ...fields });
+  const parameters = formOf({ _: Date.now(), ...readTestParameters(), ...fields });
   const defaultHeaders: Record<string, string> = isGet
     ? { Accept: 'application/json' }
     : { 'Content-Type': 'application/x-www-form-urlencoded; charset=UTF-8' };
@@ -95,7 +95,7 @@ async function send<Answer>(
     body: isGet ? undefined : parameters,
     headers: { 'X-Requested-With': 'XMLHttpRequest', ...defaultHeaders, ...headers },
     credentials: withCredentials ? 'include' : 'same-origin',
-    signal: timeLimit(timeout),
+    signal: createTimeoutSignal(timeout),
     ...fetchOptions,
   }).catch(() => undefined);
   if (!response?.ok) throw failureOf(response);
@@ -111,7 +111,7 @@ function failureOf(response: Response | undefined): HttpFailure {
 }
 
 /** Repeats the page's test parameters in every request. */
-function testParameters(): Record<string, number> {
+function readTestParameters(): Record<string, number> {
   const { __tips__, __tipsno__ } = queryToJson();
   if (Number.parseInt(String(__tips__), 10) !== 1) return {};
   return { __tips__: 1, ...(__tipsno__ && { __tipsno__: Number.parseInt(String(__tipsno__), 10) }) };

@@ -1,5 +1,5 @@
 import { EventList } from './event-list';
-import { timeLimit } from './time-limit';
+import { createTimeoutSignal } from './time-limit';
 
 export type PreloadItem = string | { src: string; id?: string; timeout?: number };
 
@@ -89,15 +89,15 @@ async function fetchItem({
   id = src,
   timeout = DEFAULT_LIMIT_MS,
 }: Exclude<PreloadItem, string>): Promise<LoadedFile> {
-  const response = await fetch(src, { signal: timeLimit(timeout) });
+  const response = await fetch(src, { signal: createTimeoutSignal(timeout) });
   if (response.status !== 200 && response.status !== 304) throw new Error(`${src}: ${response.status}`);
   const blob = await response.blob();
   const isPicture = KINDS.picture.test(pathOf(src));
   const result = isPicture ? new Image() : new Audio();
   const address = URL.createObjectURL(blob);
   // A picture doesn't need the object URL once it has loaded. A sound is read from there as long as it plays.
-  for (const event of ['load', 'error']) {
-    result.addEventListener(event, () => URL.revokeObjectURL(address), { once: true });
+  for (const eventName of ['load', 'error']) {
+    result.addEventListener(eventName, () => URL.revokeObjectURL(address), { once: true });
   }
   result.src = address;
   if (isPicture) return { id, result, response: blob, blob };

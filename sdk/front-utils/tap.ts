@@ -43,10 +43,10 @@ export function createTap(): Directive<HTMLElement, TapValue, 'stop' | 'prevent'
       });
       let start = { x: 0, y: 0, time: 0 };
       listen('touchstart', event => {
-        start = touchPoint(event as TouchEvent);
+        start = readTouch(event as TouchEvent);
       });
       listen('touchend', event => {
-        const end = touchPoint(event as TouchEvent);
+        const end = readTouch(event as TouchEvent);
         const distance = Math.abs(end.x - start.x) + Math.abs(end.y - start.y);
         if (end.time - start.time >= MAX_TOUCH_MS || distance >= MAX_MOVEMENT) return;
         event.preventDefault();
@@ -58,7 +58,7 @@ export function createTap(): Directive<HTMLElement, TapValue, 'stop' | 'prevent'
   };
 }
 
-function touchPoint({ changedTouches }: TouchEvent) {
+function readTouch({ changedTouches }: TouchEvent) {
   const { clientX: x = 0, clientY: y = 0 } = changedTouches[0] ?? {};
   return { x, y, time: Date.now() };
 }

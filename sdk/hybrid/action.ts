@@ -6,13 +6,13 @@ import type { Data, Handler } from '../native/reply';
 import { createHybridCallback, hybrid, reportMissingApp } from './transport';
 
 /** What the call of an action returns: `undefined`, or `false` from some actions if an argument is missing. */
-type Outcome = false | undefined;
+type ReturnValue = false | undefined;
 
 interface Check {
   passes(data: Data | undefined, handler: Handler | undefined): unknown;
   text: string;
   /** What the call returns if this check fails. */
-  outcome: Outcome;
+  returnValue: ReturnValue;
 }
 
 /** A record that needs these members. All others are sent to the app, too. */
@@ -27,16 +27,17 @@ export interface ActionRequest<Of extends Data = Data> {
   notFound?: Handler;
 }
 
-export const check = (passes: Check['passes'], text: string, outcome?: false): Check => ({
+export const check = (passes: Check['passes'], text: string, returnValue?: false): Check => ({
   passes,
   text,
-  outcome,
+  returnValue: returnValue,
 });
-export const requireField = (name: string, text: string, outcome?: false): Check =>
-  check(data => data?.[name], text, outcome);
-export const requireData = (text: string, outcome?: false): Check => check(data => data, text, outcome);
-export const requireHandler = (text: string, outcome?: false): Check =>
-  check((_data, handler) => typeof handler === 'function', text, outcome);
+export const requireField = (name: string, text: string, returnValue?: false): Check =>
+  check(data => data?.[name], text, returnValue);
+export const requireData = (text: string, returnValue?: false): Check =>
+  check(data => data, text, returnValue);
+export const requireHandler = (text: string, returnValue?: false): Check =>
+  check((_data, handler) => typeof handler === 'function', text, returnValue);
 
 export function send(action: string, data?: Data, handler?: Handler): void {
   if (hybrid) hybrid(action, data, handler);
@@ -48,11 +49,11 @@ export function sendChecked(
   checks: readonly Check[],
   data?: Data,
   handler?: Handler,
-): Outcome {
+): ReturnValue {
   const failedCheck = checks.find(({ passes }) => !passes(data, handler));
   if (failedCheck) {
     console.error(failedCheck.text);
-    return failedCheck.outcome;
+    return failedCheck.returnValue;
   }
   send(action, data, handler);
   return undefined;
@@ -63,21 +64,21 @@ export const fixedAction = (action: string, data?: Data) => (): void => send(act
 
 export const actionWithData =
   <Of extends Data | undefined = Data | undefined>(action: string, ...checks: Check[]) =>
-  (data: Of): Outcome =>
+  (data: Of): ReturnValue =>
     sendChecked(action, checks, data);
 
 export const actionWithReply =
   <Of extends Data | undefined = Data>(action: string, ...checks: Check[]) =>
-  (data: Of, handler?: Handler): Outcome =>
+  (data: Of, handler?: Handler): ReturnValue =>
     sendChecked(action, checks, data, handler);
 
 /** An action that sends no data and only asks for a reply. */
 export const actionForReply =
   (action: string, ...checks: Check[]) =>
-  (handler: Handler): Outcome =>
+  (handler: Handler): ReturnValue =>
     sendChecked(action, checks, {}, handler);
 
 export const actionWithOutcomes =
   <Of extends Data = Data>(action: string, ...checks: Check[]) =>
-  (request: ActionRequest<Of>): Outcome =>
+  (request: ActionRequest<Of>): ReturnValue =>
     sendChecked(action, checks, request?.data, createHybridCallback(request?.success, request?.notFound));

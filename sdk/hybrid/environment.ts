@@ -6,7 +6,7 @@ export const production = detectProduct();
 const systemName = isIPhone ? 'iphone' : isIPad ? 'ipad' : isAndroid ? 'android' : 'windows';
 
 /** The client's user agent has "V_elmora_vc/273 V_elmora_vcname/6.7.0". */
-function versionAfter(label: string): string {
+function readVersion(label: string): string {
   const match = new RegExp(`${production}_${label}/([\\d.]+)`, 'i').exec(navigator.userAgent);
   return match?.[1] ?? '';
 }
@@ -21,6 +21,6 @@ export const getProductionName = (): string => production.replace('_', '');
 /** True in the service's apps and in the client. */
 export const isInOwnApp = (): boolean => production !== UNKNOWN_PRODUCT;
 /** The build number of the app or client, such as "273". Empty in a plain browser. */
-export const getVersionCode = (): string => versionAfter('vc');
+export const getVersionCode = (): string => readVersion('vc');
 /** The version of the app or client, such as "6.7.0". Empty if it isn't known. */
-export const getVersionCodeName = (): string => versionAfter('vcname');
+export const getVersionCodeName = (): string => readVersion('vcname');

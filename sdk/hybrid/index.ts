@@ -2,7 +2,7 @@
  * Functions by which a page asks something of the app around it, so that the same page works in the apps on phones, in
  * the client and in a plain browser.
  */
-import { cacheUrl, wantsCache } from '../native/cache-url';
+import { toCacheUrl, wantsCache } from '../native/cache-url';
 
 export { HybridStatus } from '../native/reply';
 export * from './dialogs';
@@ -21,5 +21,5 @@ export function transformCacheUrl(url: string): string {
   console.log('version: ', VERSION);
   console.log('此页面fe运行时是否转换qelhost : ', isCached);
   console.log(isCached ? 'return 转换后的url' : 'return 原始url');
-  return isCached ? cacheUrl(url) : url;
+  return isCached ? toCacheUrl(url) : url;
 }

@@ -4,7 +4,7 @@ export function wantsCache(search: string): boolean {
   return pairs.map(pair => pair.split('=')).find(([name]) => name === 'qelhost')?.[1] === '1';
 }
 
-export function cacheUrl(url: string): string {
+export function toCacheUrl(url: string): string {
   if (typeof url !== 'string') throw new Error('url must be string');
   const slashesIndex = url.lastIndexOf('//');
   return `qelhost://${slashesIndex < 0 ? url : url.slice(slashesIndex + 2)}`;

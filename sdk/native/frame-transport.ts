@@ -1,4 +1,4 @@
-import { isLocalOrigin, page, uniqueId } from './page';
+import { createUniqueId, isLocalOrigin, page } from './page';
 import { type Handler, readArguments, type Transport } from './reply';
 
 /** How long a hidden frame stays in the page; the app has seen its address by then. */
@@ -28,7 +28,7 @@ export function createFrameTransport({ nameReply, readAnswer }: FrameSettings): 
     const frame = addHiddenFrame();
     let address = `${scheme}${action}?data=${encodeURIComponent(JSON.stringify(data))}`;
     if (handler) {
-      const replyName = nameReply(action, uniqueId(), replyCount++);
+      const replyName = nameReply(action, createUniqueId(), replyCount++);
       const onReply = awaitReply(replyName, handler);
       address += `&__callback__=${replyName}`;
       if (isLocalOrigin) {

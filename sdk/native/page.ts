@@ -7,7 +7,7 @@ export const isLocalOrigin = typeof location !== 'undefined' && /localhost|127.0
 /** Empty where a server renders the page. */
 export const userAgent = typeof navigator === 'undefined' ? '' : navigator.userAgent;
 
-export const uniqueId = (): string =>
+export const createUniqueId = (): string =>
   'xxxxxxxx_xxxx_4xxx_yxxx_xxxxxxxxxxxx'.replace(/[xy]/g, letter => {
     const digit = Math.floor(Math.random() * 16);
     return (letter === 'x' ? digit : 8 + (digit % 4)).toString(16);

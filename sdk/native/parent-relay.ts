@@ -1,11 +1,11 @@
-import { page, uniqueId } from './page';
+import { createUniqueId, page } from './page';
 import type { Data, Handler } from './reply';
 
 type PluginAction = (action: string, data?: Data, handler?: Handler) => unknown;
 
 /** The name of the key by which the room tells pages apart. */
 const PAGE_KEY_FIELD = 'hybrid_sdk_framekey';
-page[PAGE_KEY_FIELD] = `${Date.now()}${uniqueId()}`;
+page[PAGE_KEY_FIELD] = `${Date.now()}${createUniqueId()}`;
 
 /** The function by which the page around this one takes actions in the client. Undefined if it has none. */
 export function findParentAction(): PluginAction | undefined {

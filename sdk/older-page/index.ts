@@ -1,7 +1,7 @@
 /** The page SDK as pages of its first years know it, with a router that fetches the table of the service's routes. */
 import { page } from '../native/page';
 import { OLDER } from '../page/edition';
-import { http } from '../page/http';
+import { sendHttpRequest } from '../page/http';
 import { createPageSdk } from '../page/page-sdk';
 import { RouteSwitcher } from '../router/route-switcher';
 
@@ -10,7 +10,7 @@ const sdk = createPageSdk(OLDER);
 const router = new RouteSwitcher({
   bridge: sdk.jsBridgeInfo,
   // The router reads the status itself, so a response with an error status must not reject.
-  get: url => http({ url }).catch(error => error.response ?? Promise.reject(error)),
+  get: url => sendHttpRequest({ url }).catch(error => error.response ?? Promise.reject(error)),
   core_openWindow: sdk.openWindow,
   core_openUrl: sdk.openUrl,
 });

@@ -2,19 +2,19 @@ import { expect, test, vi } from 'vitest';
 import { BridgeBrowserView } from './browser-view';
 import { createJSBridage, type HostPage, type HostV2 } from './host-objects';
 
-const hostWith = (parts: object) => parts as HostV2;
+const createHost = (parts: object) => parts as HostV2;
 const bounding = { x: -5, y: 0, width: 10, height: 10 };
 
 function createView(answer: object) {
   const update = vi.fn(async (_request: unknown) => ({ errNo: 0 }));
   const bvManager = { createBrowserView: async () => answer, updateBrowserView: update };
-  return { view: new BridgeBrowserView({ name: 'a', url: 'b' }, hostWith({ bvManager })), update };
+  return { view: new BridgeBrowserView({ name: 'a', url: 'b' }, createHost({ bvManager })), update };
 }
 
 test('a frame uses the host objects and the event bus of the page around it', () => {
   const bus = { on: vi.fn(), emit: vi.fn() };
   const parentPage = {
-    EV2Client: hostWith({ invokeEmitOn: bus, __apiVersion__: '2.6' }),
+    EV2Client: createHost({ invokeEmitOn: bus, __apiVersion__: '2.6' }),
   } as unknown as HostPage;
   const { apiV2 } = createJSBridage({ parent: parentPage });
   apiV2!.invokeEmitOn.emit('ask', 1, 'room');
@@ -23,7 +23,7 @@ test('a frame uses the host objects and the event bus of the page around it', ()
 });
 
 test('a frame that may not access the page around it uses its own host objects', () => {
-  const ownHost = hostWith({});
+  const ownHost = createHost({});
   const foreignPage = new Proxy({} as HostPage, {
     get() {
       throw new Error('another origin');

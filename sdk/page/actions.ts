@@ -3,7 +3,7 @@ import { type Data, type Handler, readArguments } from '../native/reply';
 import { createClassNames, type WindowOptions } from './class-names';
 import type { Core } from './core';
 import type { Edition, ShareOptions, WindowButtons, WindowLook } from './edition';
-import { type Answer, judge, type Outcome, promiseOutcome } from './result';
+import { type Answer, createActionPromise, judge, type Outcome } from './result';
 
 export type WindowConfig = WindowLook &
   WindowButtons & {
@@ -53,10 +53,10 @@ export function createActions(edition: Edition, core: Core) {
     const [{ shareCallBack, dialogCallback = leaveWindow, ...options } = {}, handler] = readArguments(
       ...args,
     );
-    return promiseOutcome(handler, settle => {
+    return createActionPromise(handler, settle => {
       const onReply: Handler = (reply: Answer) => {
         const { data } = reply ?? {};
-        const button = pressedButton(data);
+        const button = findPressedButton(data);
         if (!edition.handlesButtons) settle(judge(reply));
         else if (!button) settle(judge(data));
         if (button === 'share') shareCallBack?.(data);
@@ -81,7 +81,7 @@ export function createActions(edition: Edition, core: Core) {
     const [options, handler] = readArguments(...args);
     const canPay = !edition.checksPayment || (jsBridgeInfo.jsBridge_vcnum ?? 0) >= 210;
     if (canPay) return call('core_FIRE', options, handler);
-    return promiseOutcome(handler, settle =>
+    return createActionPromise(handler, settle =>
       settle({ isSuccess: false, value: { code: 404, errcode: 404 } }),
     );
   }
@@ -121,7 +121,7 @@ export function createActions(edition: Edition, core: Core) {
 }
 
 /** The window's button that was pressed, according to an answer. Undefined if the answer is about something else. */
-function pressedButton(data: Answer['data']): 'share' | 'back' | undefined {
+function findPressedButton(data: Answer['data']): 'share' | 'back' | undefined {
   if (typeof data?.result === 'number' && data.result >= 0) return 'share';
   return data?.res ? 'back' : undefined;
 }

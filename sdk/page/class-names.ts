@@ -22,11 +22,11 @@ export interface WindowOptions extends Data {
 
 export function createClassNames(edition: Edition, { jsBridgeInfo, trace }: Core) {
   const requestNames = () => (page.getOpenWindowClassName as (() => Data | undefined) | undefined)?.();
-  const defaultNames = edition.defaultClassNames(jsBridgeInfo);
+  const defaultNames = edition.getDefaultClassNames(jsBridgeInfo);
   const namesAtLoad = requestNames() ?? defaultNames;
   let laterNames: Data | undefined;
 
-  function currentNames(): Data | undefined {
+  function getCurrentNames(): Data | undefined {
     if (!edition.asksClassNamesLate) return namesAtLoad;
     if (!laterNames) {
       trace('调用winClassName');
@@ -47,7 +47,7 @@ export function createClassNames(edition: Edition, { jsBridgeInfo, trace }: Core
   };
 
   return {
-    addToWindow: (options: WindowOptions) => addNames(options, currentNames()),
+    addToWindow: (options: WindowOptions) => addNames(options, getCurrentNames()),
     addToAddress: (options: WindowOptions) => addNames(options, namesAtLoad),
   };
 }

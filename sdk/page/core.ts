@@ -8,7 +8,7 @@ import { sendToParent } from '../native/parent-relay';
 import { type Data, type Handler, readArguments, type Transport } from '../native/reply';
 import type { Edition } from './edition';
 import { findPostBox, isOldAndroid, readBridgeInfo } from './environment';
-import { type Answer, judge, promiseOutcome, type Result } from './result';
+import { type Answer, createActionPromise, judge, type Result } from './result';
 
 /** The page global by which apps answer; copies of this SDK on one page may share it. */
 interface JsBridge {
@@ -99,7 +99,7 @@ export function createCore(edition: Edition) {
     const isCore = action.startsWith('core_');
     const [params, handler] = readArguments(...args);
     let key: string | undefined;
-    const result = promiseOutcome(handler, settle => {
+    const result = createActionPromise(handler, settle => {
       const onReply = shareRemove(handler, reply =>
         settle(isCore ? judge(reply) : { isSuccess: true, value: reply }),
       );

@@ -41,7 +41,7 @@ export interface Edition {
   /** Functions that complete the caller's options before they are sent, by action. */
   prepare: Readonly<Record<string, (options: Data) => Data>>;
   /** The app's page class for windows that name none. */
-  defaultClassNames(info: BridgeInfo): Data | undefined;
+  getDefaultClassNames(info: BridgeInfo): Data | undefined;
   /** `getOpenWindowClassName` may come later than the SDK: each new window asks for it, until it answers. */
   asksClassNamesLate: boolean;
   /** Requests leave a record in the page, and those that the page sends itself carry its cookies. */
@@ -123,7 +123,7 @@ export const OLDER: Edition = {
     core_httpRequest: withDefaults({ type: 'post', url: '', params: {} }),
     core_isAppInstalled: ({ url }) => ({ url }),
   },
-  defaultClassNames: () => undefined,
+  getDefaultClassNames: () => undefined,
   asksClassNamesLate: false,
   recordsRequests: false,
   checksPayment: true,
@@ -155,7 +155,7 @@ export const NEWER: Edition = {
   judgesHybrid: true,
   chainsNativeCallback: true,
   prepare: {},
-  defaultClassNames({ jsBridge_vcnum = 0 }) {
+  getDefaultClassNames({ jsBridge_vcnum = 0 }) {
     const { ios, android } = findApp()?.classNames ?? { ios: 'WebViewController' };
     const needsAndroid = terminalCheck.isAndroid() && jsBridge_vcnum < 230 && android;
     return { className_ios: ios, ...(needsAndroid && { className_android: android }) };

@@ -26,7 +26,7 @@ const FORM_TYPE = 'application/x-www-form-urlencoded';
  * Sends a request from the page itself. Rejects if the server can't be reached, or if it answers with an error status.
  * In the second case the error has the answer as `response`.
  */
-export async function http(request: HttpRequest): Promise<HttpResponse> {
+export async function sendHttpRequest(request: HttpRequest): Promise<HttpResponse> {
   const { method = 'get', url, baseURL, data, withCredentials } = request;
   const address = baseURL && !/^([a-z][a-z\d+.-]*:)?\/\//i.test(url) ? joinUrl(baseURL, url) : url;
   const isJson = typeof data === 'object' && data !== null && isRecord(data);

@@ -2,14 +2,14 @@
 import { isAndroid } from '../native/device';
 
 const FIRST_VERSION = 210;
-const byPlatform = (android: number, others: number) => (isAndroid ? android : others);
+const chooseByPlatform = (android: number, others: number) => (isAndroid ? android : others);
 
 const LATER_EXPORTS = {
-  core_goBack: byPlatform(FIRST_VERSION, 231),
-  goBack: byPlatform(FIRST_VERSION, 231),
-  core_request: byPlatform(231, 230),
-  request: byPlatform(231, 230),
-  pageTo: byPlatform(FIRST_VERSION, 230),
+  core_goBack: chooseByPlatform(FIRST_VERSION, 231),
+  goBack: chooseByPlatform(FIRST_VERSION, 231),
+  core_request: chooseByPlatform(231, 230),
+  request: chooseByPlatform(231, 230),
+  pageTo: chooseByPlatform(FIRST_VERSION, 230),
   setStorage: 234,
   getStorage: 234,
 };

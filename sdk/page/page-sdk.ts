@@ -1,4 +1,4 @@
-import { cacheUrl, wantsCache } from '../native/cache-url';
+import { toCacheUrl, wantsCache } from '../native/cache-url';
 import type { Data, Handler } from '../native/reply';
 import { createActions } from './actions';
 import { createCore } from './core';
@@ -53,6 +53,6 @@ export function createPageSdk(edition: Edition) {
     audio,
     core_audio: audio,
     ...createRequests(edition, core),
-    transformCacheUrl: (url: string) => (wantsCache(location.search) ? cacheUrl(url) : url),
+    transformCacheUrl: (url: string) => (wantsCache(location.search) ? toCacheUrl(url) : url),
   };
 }

@@ -32,10 +32,10 @@ test.for<[answer: object, inOlder: unknown[], inNewer: unknown[]]>([
   for (const [index, load] of [loadOlder, loadNewer].entries()) {
     const { sdk, messages, globals } = await showPage(load, { userAgent: ON_ANDROID_WITH_MESSAGES });
     const onAnswer = vi.fn();
-    const outcome = readOutcome(sdk.fetchImg({ a: 1 }, onAnswer));
+    const pendingOutcome = readOutcome(sdk.fetchImg({ a: 1 }, onAnswer));
     expect(messages).toEqual([{ action: 'core_fetchImg', param: { a: 1 }, callbackKey: 'cbk_1' }]);
     globals.__jsBridge.callback({ callbackKey: 'cbk_1', ...answer });
-    expect(await outcome).toEqual(expected[index]);
+    expect(await pendingOutcome).toEqual(expected[index]);
     expect(onAnswer).toHaveBeenCalledExactlyOnceWith((expected[index] as unknown[])[1]);
   }
 });
@@ -60,10 +60,10 @@ test("in the client, older pages read the parent page's reply as an answer, and 
     [loadNewer, ['good', { code: 404 }]],
   ] as const) {
     const { sdk, sentActions } = await showPage(load, { userAgent: IN_CLIENT });
-    const outcome = readOutcome(sdk.share({ title: 'a' }));
+    const pendingOutcome = readOutcome(sdk.share({ title: 'a' }));
     expect(sentActions[0]?.[0]).toBe('core_share');
     sentActions[0]?.[2]?.({ code: 404 });
-    expect(await outcome).toEqual(expected);
+    expect(await pendingOutcome).toEqual(expected);
   }
 });
 

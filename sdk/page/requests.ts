@@ -3,7 +3,7 @@ import { page } from '../native/page';
 import { type Data, type Handler, readArguments } from '../native/reply';
 import type { Core } from './core';
 import type { Edition } from './edition';
-import { type HttpResponse, http } from './http';
+import { type HttpResponse, sendHttpRequest } from './http';
 import { type AppRequest, recordRequest } from './request-record';
 
 export interface RequestOptions {
@@ -36,7 +36,9 @@ export function createRequests(edition: Edition, { call, jsBridgeInfo }: Core) {
 
   async function send({ type, url, headers, params, baseUrl }: RequestOptions): Promise<HttpResponse> {
     const request = { method: type, url, headers, data: params };
-    return http(edition.recordsRequests ? { ...request, baseURL: baseUrl, withCredentials: true } : request);
+    return sendHttpRequest(
+      edition.recordsRequests ? { ...request, baseURL: baseUrl, withCredentials: true } : request,
+    );
   }
 
   /** Makes a request function. `readResult` is for requests that the page itself sends. */

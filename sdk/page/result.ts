@@ -33,7 +33,7 @@ export function judge(answer: Answer | undefined): Outcome {
  * with the same value, each time that `request` settles. A page that passes `handler` needn't handle the promise: a
  * rejection then is no unhandled one.
  */
-export function promiseOutcome(
+export function createActionPromise(
   handler: Handler | undefined,
   request: (settle: (outcome: Outcome) => void) => void,
 ): Promise<Outcome['value']> {

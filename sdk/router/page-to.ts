@@ -1,7 +1,7 @@
 /** Opens a page of the service: in an app in a new window, elsewhere in place of this page. */
 import type { Handler } from '../native/reply';
 import { MAIN_ORIGIN, PAGES_PATH } from './settings';
-import { pageKey, pagePath, type Target, type WindowOpeners } from './target';
+import { createPageKey, createPagePath, type Target, type WindowOpeners } from './target';
 
 export interface Destination extends Target {
   origin?: string;
@@ -19,7 +19,7 @@ interface Surroundings extends WindowOpeners {
 const PAGE_KEY_PATTERN = /^qel:\/\/([^/]+)\/page\/([\w-]+)(.*)$/;
 
 function addressOf({ origin = MAIN_ORIGIN, pathPrefix = PAGES_PATH, ...to }: Destination): string {
-  return origin + pagePath(to, pathPrefix);
+  return origin + createPagePath(to, pathPrefix);
 }
 
 const navigate = (to: Destination): void => {
@@ -39,6 +39,6 @@ export const createPageTo =
     if (typeof url === 'string' && !match) return core_openWindow({ ...otherOptions, pageUrl: url }, handler);
     const { module: _module, page: _page, params: _params, ...options } = target;
     return knowsPages
-      ? core_openUrl({ ...options, pageKey: pageKey(target) }, handler)
+      ? core_openUrl({ ...options, pageKey: createPageKey(target) }, handler)
       : core_openWindow({ ...options, pageUrl: addressOf(target) }, handler);
   };

@@ -1,7 +1,7 @@
 /** The router of the older page SDK. Beside opening pages it can fetch the table of the service's routes. */
 import type { Handler } from '../native/reply';
 import { MAIN_HOST, PAGES_PATH, PLATFORM, ROUTE_TABLES } from './settings';
-import { pageKey, pagePath, type Target, type WindowOpeners } from './target';
+import { createPageKey, createPagePath, type Target, type WindowOpeners } from './target';
 
 const FETCH_INTERVAL_MS = 60_000;
 /** The table's address changes after this time, so that no cache on the way answers with an older one. */
@@ -42,7 +42,7 @@ export class RouteSwitcher {
       return this.needs.core_openWindow({ pageUrl: this.parsingRoute(to), ...optionsCopy }, handler);
     }
     // At a second click many pages pass the same record again, which then has only the key.
-    if (to.module) to.pageKey = pageKey(to);
+    if (to.module) to.pageKey = createPageKey(to);
     delete to.module;
     delete to.page;
     delete to.params;
@@ -50,7 +50,7 @@ export class RouteSwitcher {
   };
 
   parsingRoute({ prefix = PAGES_PATH, ...to }: RouteTarget): string {
-    return pagePath(to, prefix);
+    return createPagePath(to, prefix);
   }
 
   /** Fetches the table of routes now, and then every minute for as long as the page is open. */

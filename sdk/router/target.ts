@@ -14,6 +14,7 @@ export interface WindowOpeners {
 }
 
 /** The key by which an app knows a page; the app has the address itself. */
-export const pageKey = ({ module, page, params = '' }: Target) => `qel://${module}/page/${page}${params}`;
-export const pagePath = ({ module, page, params = '' }: Target, folder: string) =>
+export const createPageKey = ({ module, page, params = '' }: Target) =>
+  `qel://${module}/page/${page}${params}`;
+export const createPagePath = ({ module, page, params = '' }: Target, folder: string) =>
   `${folder}${module}/${page}.html${params}`;

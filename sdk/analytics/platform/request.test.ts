@@ -18,11 +18,11 @@ test.each([
   'the handlers of a request for %s hear that it is complete, then that it has %s',
   async (url, outcome, answer) => {
     const calls: unknown[] = [];
-    const handlerFor = (name: string) => (answer: unknown) => calls.push([name, answer]);
+    const createHandler = (name: string) => (answer: unknown) => calls.push([name, answer]);
     const { port } = server.address() as AddressInfo;
     const request = new PendingRequest({ baseUrl: `http://127.0.0.1:${port}`, url })
-      .then(handlerFor('succeeded'), handlerFor('failed'))
-      .always(handlerFor('complete'));
+      .then(createHandler('succeeded'), createHandler('failed'))
+      .always(createHandler('complete'));
     if (url === '/silent') request.abort();
     await Promise.resolve(request).catch(() => {});
     expect(calls).toEqual([

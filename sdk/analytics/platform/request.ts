@@ -63,7 +63,7 @@ async function send(options: RequestOptions, signal?: AbortSignal): Promise<Outc
   const isGet = method.toLowerCase() === 'get';
   const response = await fetch(baseUrl + (isGet ? withQuery(url, data) : url), {
     method: method.toUpperCase(),
-    headers: { ...contentTypeHeader(data, headers), ...headers },
+    headers: { ...createContentTypeHeader(data, headers), ...headers },
     body: isGet ? undefined : isRecord(data) ? JSON.stringify(data) : (data as BodyInit),
     credentials: 'omit',
     signal,
@@ -92,7 +92,7 @@ function withQuery(url: string, data: unknown): string {
   return `${url}${url.includes('?') ? '&' : '?'}${isRecord(data) ? queryOf(data) : data}`;
 }
 
-function contentTypeHeader(data: unknown, headers: Record<string, string>): Record<string, string> {
+function createContentTypeHeader(data: unknown, headers: Record<string, string>): Record<string, string> {
   if (Object.keys(headers).some(name => name.toLowerCase() === 'content-type')) return {};
   return { 'Content-Type': isRecord(data) ? 'application/json' : 'application/x-www-form-urlencoded' };
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { browserKernel, deviceFamily, networkType, systemVersion } from './user-agent';
+import { readBrowserKernel, readDeviceFamily, readNetworkType, readSystemVersion } from './user-agent';
 
 const SAFARI = 'AppleWebKit/537.36 (KHTML, like Gecko)';
 
@@ -28,6 +28,6 @@ test.each([
   ],
   ['', ['others', 'other', 'other', 'others']],
 ])('system, browser and network are read from "%s"', (userAgent, facts) => {
-  const readers = [deviceFamily, systemVersion, browserKernel, networkType];
+  const readers = [readDeviceFamily, readSystemVersion, readBrowserKernel, readNetworkType];
   expect(readers.map(readFact => readFact(userAgent))).toEqual(facts);
 });

@@ -8,19 +8,19 @@ const FAMILIES: readonly [family: string, token: RegExp][] = [
   ['mac', /Mac/],
 ];
 
-export const deviceFamily = (userAgent: string): string =>
+export const readDeviceFamily = (userAgent: string): string =>
   FAMILIES.find(([, token]) => token.test(userAgent))?.[0] ?? 'others';
 
-export function systemVersion(userAgent: string): string {
-  const versionAfter = (token: RegExp) => token.exec(userAgent)?.[1]?.replace(/_/g, '.') ?? 'unknown';
+export function readSystemVersion(userAgent: string): string {
+  const readVersion = (token: RegExp) => token.exec(userAgent)?.[1]?.replace(/_/g, '.') ?? 'unknown';
   if (/\bMac/.test(userAgent)) {
-    if (userAgent.includes('iPhone')) return versionAfter(/iPhone OS ([\d_.]+)/);
-    if (userAgent.includes('iPad')) return versionAfter(/iPad.*?OS ([\d_.]+)/);
-    return versionAfter(/Mac OS X ([\d_.]+)/);
+    if (userAgent.includes('iPhone')) return readVersion(/iPhone OS ([\d_.]+)/);
+    if (userAgent.includes('iPad')) return readVersion(/iPad.*?OS ([\d_.]+)/);
+    return readVersion(/Mac OS X ([\d_.]+)/);
   }
-  if (userAgent.includes('Android')) return versionAfter(/Android ([\d.]+)/);
+  if (userAgent.includes('Android')) return readVersion(/Android ([\d.]+)/);
   if (userAgent.includes('Windows')) {
-    return `${versionAfter(/Windows NT (\d+)/)}_${/win64|x64|wow64/i.test(userAgent) ? 64 : 32}bit`;
+    return `${readVersion(/Windows NT (\d+)/)}_${/win64|x64|wow64/i.test(userAgent) ? 64 : 32}bit`;
   }
   return 'other';
 }
@@ -34,7 +34,7 @@ const KERNELS: readonly [name: string, version: RegExp, unless?: RegExp][] = [
   ['firefox', /Firefox\/(\d+)/],
 ];
 
-export function browserKernel(userAgent: string): string {
+export function readBrowserKernel(userAgent: string): string {
   for (const [name, version, unless] of KERNELS) {
     const match = version.exec(userAgent);
     if (match && !unless?.test(userAgent)) return `${name}_${match[1]}`;
@@ -51,7 +51,7 @@ const NETWORKS: Readonly<Record<string, string>> = {
   '2g': '2g',
 };
 
-export function networkType(userAgent: string): string {
+export function readNetworkType(userAgent: string): string {
   const value = /NetType\/(\w+)/.exec(userAgent)?.[1] ?? '';
   return NETWORKS[value.toLowerCase()] ?? 'others';
 }

@@ -2,14 +2,14 @@
 import { recordOf } from '../../native/record-of';
 import { attempt, statsConsole } from '../console';
 import { type Fields, isRecord } from '../records';
-import { configurationUrl, type StatsEnv } from '../settings';
-import { within } from '../within';
-import { newClientId } from './client-id';
+import { getConfigurationUrl, type StatsEnv } from '../settings';
+import { resolveWithin } from '../within';
+import { createClientId } from './client-id';
 import { localStore } from './local-store';
 import { recEncode } from './masking';
 import { type NativeChannel, NativeLog } from './native-log';
 import { PendingRequest, queryOf, type RequestOptions } from './request';
-import { browserKernel, deviceFamily, networkType, systemVersion } from './user-agent';
+import { readBrowserKernel, readDeviceFamily, readNetworkType, readSystemVersion } from './user-agent';
 
 /** How long records wait for the configuration host to say whether they are masked. */
 const MASKING_LIMIT_MS = 3000;
@@ -40,19 +40,19 @@ export class WebPlatform {
   getSystemInfo() {
     const { userAgent } = navigator;
     return {
-      family: deviceFamily(userAgent),
-      version: systemVersion(userAgent),
+      family: readDeviceFamily(userAgent),
+      version: readSystemVersion(userAgent),
       screenWidth: screen.availWidth,
       screenHeight: screen.availHeight,
-      browser: browserKernel(userAgent),
-      networkType: networkType(userAgent),
+      browser: readBrowserKernel(userAgent),
+      networkType: readNetworkType(userAgent),
     };
   }
 
   getCUID(): string {
     const storedId = this.getStore('cuid');
     if (storedId) return storedId;
-    const newId = newClientId();
+    const newId = createClientId();
     this.setStore('cuid', newId);
     return newId;
   }
@@ -86,10 +86,10 @@ export class WebPlatform {
    * ones would show the numbers that later ones mask.
    */
   private async requestMaskingSwitch(env?: StatsEnv): Promise<boolean> {
-    const url = configurationUrl(this.getStore('ruleDomain') ?? '', 'EncodeSwitch', env);
+    const url = getConfigurationUrl(this.getStore('ruleDomain') ?? '', 'EncodeSwitch', env);
     const request = Promise.resolve(this.request({ url }));
     const pendingAnswer = request.catch(error => console.error('get switch error', error));
-    const answer = await within<unknown>(pendingAnswer, MASKING_LIMIT_MS, undefined);
+    const answer = await resolveWithin<unknown>(pendingAnswer, MASKING_LIMIT_MS, undefined);
     const state = isRecord(answer) ? Number(answer.state ?? 0) : 0;
     statsConsole.log('state: ', state);
     return state !== 0;

@@ -11,6 +11,6 @@ test.each([
   ['数学思维', 's', 'lk', '思维', true],
   ['', 's', 'ex', '', false],
   ['x', 's', 'constructor', 'x', false],
-] as const)('comparing %j as type "%s" with %s %j gives %s', (value, t, comparator, v, holds) => {
-  expect(compare(value, { t, v }, comparator)).toBe(holds);
+] as const)('comparing %j as type "%s" with %s %j gives %s', (value, t, comparator, v, isMatch) => {
+  expect(compare(value, { t, v }, comparator)).toBe(isMatch);
 });

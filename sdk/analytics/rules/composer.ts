@@ -7,7 +7,7 @@ import { isAutomatic } from '../page-globals';
 import type { WebPlatform } from '../platform/web-platform';
 import { ReadyGate } from '../ready-gate';
 import { type ActType, type Fields, isRecord } from '../records';
-import { configurationUrl, type StatsConfig } from '../settings';
+import { getConfigurationUrl, type StatsConfig } from '../settings';
 import type { Trail } from '../testing/trail';
 import { compare } from './compare';
 import type { DataPoolManager } from './data-pool';
@@ -33,7 +33,7 @@ const contentOf = (answer: unknown): Fields => {
 
 export class Composer {
   private ruleIndex: RuleIndex | undefined;
-  private readonly gate = new ReadyGate();
+  private readonly rulesGate = new ReadyGate();
   private isSuspended = false;
   private heldRecords: Fields[] = [];
 
@@ -50,7 +50,7 @@ export class Composer {
     try {
       configuration = contentOf(
         await platform.request({
-          url: configurationUrl(config.ruleDomain ?? '', config.zpID ?? '', config.env),
+          url: getConfigurationUrl(config.ruleDomain ?? '', config.zpID ?? '', config.env),
         }),
       );
     } catch (error) {
@@ -80,12 +80,12 @@ export class Composer {
 
   /** Calls `handler` once the project's rules are known. */
   ready(handler: () => void): void {
-    this.gate.ready(handler);
+    this.rulesGate.ready(handler);
   }
 
   /** `trails` has one for each rule that the event may trigger. */
   compose(event: PageEvent, trails: readonly Trail[] = []): void {
-    this.gate.ready(() => {
+    this.rulesGate.ready(() => {
       const rules = this.getRulesByEt(event.pid, event.ty).get(event.id) ?? [];
       if (rules.length === 0) return;
       statsConsole.group('Compose ');
@@ -176,7 +176,7 @@ export class Composer {
       statsConsole.error('配置内容', error);
       return false;
     }
-    this.gate.init();
+    this.rulesGate.init();
     return true;
   }
 }

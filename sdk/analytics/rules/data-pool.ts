@@ -1,6 +1,6 @@
 /** What rules can read: the common fields, and what has happened on the page. */
 import { statsConsole } from '../console';
-import { commonFields, type Fields } from '../records';
+import { createCommonFields, type Fields } from '../records';
 import { DataType, type EventType, type PageEvent, type Target } from './rule';
 
 /** How many events of an element, or entries of a request, are kept: all of them would pile up in a lesson of hours. */
@@ -21,7 +21,7 @@ interface DataPage {
 }
 
 export class DataPoolManager {
-  private readonly dataPool = { gl: commonFields(), dp: [] as DataPage[] };
+  private readonly dataPool = { gl: createCommonFields(), dp: [] as DataPage[] };
 
   get global(): Fields {
     return this.dataPool.gl;
@@ -37,7 +37,7 @@ export class DataPoolManager {
   }
 
   createDataPage(route: string): DataPage {
-    return { pid: route, st: Date.now(), et: 0, events: {}, networks: emptyLists(), contexts: {} };
+    return { pid: route, st: Date.now(), et: 0, events: {}, networks: createLists(), contexts: {} };
   }
 
   appendDataPage(route: string): DataPage {
@@ -67,7 +67,7 @@ export class DataPoolManager {
     else if (kind === DataType.Context) Object.assign(page.contexts, data);
     else if (kind === DataType.Event) {
       const event = data as unknown as PageEvent;
-      page.events[event.ty] ??= emptyLists();
+      page.events[event.ty] ??= createLists();
       append(page.events[event.ty]!, event.id, event);
     } else if (kind === DataType.Network) {
       const request = data as Fields;
@@ -87,7 +87,7 @@ export class DataPoolManager {
 
   /** The newest of `searchEvents`. */
   searchEvent(type?: EventType, element?: string, page?: DataPage): PageEvent | undefined {
-    return newest(this.searchEvents(type, element, page));
+    return findNewest(this.searchEvents(type, element, page));
   }
 
   searchNetworks(uri = '', page = this.getCurrentDataPage()): Fields[] {
@@ -96,7 +96,7 @@ export class DataPoolManager {
 
   /** The newest of `searchNetworks`. */
   searchNetwork(uri?: string, page?: DataPage): Fields | undefined {
-    return newest(this.searchNetworks(uri, page));
+    return findNewest(this.searchNetworks(uri, page));
   }
 
   /** Follows the steps into `value`. Undefined if one of them leads nowhere. */
@@ -115,11 +115,11 @@ export class DataPoolManager {
 }
 
 /** A record without a prototype, because an element may be called "constructor". */
-const emptyLists = (): Record<string, never[]> => Object.create(null);
+const createLists = (): Record<string, never[]> => Object.create(null);
 
 function append<Entry>(lists: Record<string, Entry[]>, name: string, entry: Entry): void {
   lists[name] ??= [];
   if (lists[name].push(entry) > MAX_ENTRIES) lists[name].shift();
 }
 
-const newest = <Entry>(list: readonly Entry[]): Entry | undefined => list[list.length - 1];
+const findNewest = <Entry>(list: readonly Entry[]): Entry | undefined => list[list.length - 1];

@@ -8,7 +8,7 @@ import type { StatsCore } from '../core';
 import { ReadyGate } from '../ready-gate';
 import { type Fields, isRecord } from '../records';
 import { hostOf } from '../settings';
-import { within } from '../within';
+import { resolveWithin } from '../within';
 import { removeBadge, showBadge, showMsg } from './dialogs';
 import { onQuickTaps } from './taps';
 import { Trail } from './trail';
@@ -43,7 +43,7 @@ export class QaTestTool {
   async init(): Promise<void> {
     const { native } = this.core.platform;
     if (!getQueryString('connectCode')) this.leaveOpenRun();
-    const isInApp = await within(native.canLogWithApp(), NATIVE_LIMIT_MS, false);
+    const isInApp = await resolveWithin(native.canLogWithApp(), NATIVE_LIMIT_MS, false);
     statsConsole.log('自动化测试工具初始化');
     statsConsole.log(isInApp ? '当前是端内环境' : '当前是端外环境');
     const code = isInApp ? await this.requestAppCode() : this.readAddressCode();
@@ -70,7 +70,7 @@ export class QaTestTool {
       data: { cuid: this.curCuid, zpid: this.core.config.zpID },
     });
     const pendingAnswer = Promise.resolve(request).catch(error => statsConsole.error('network error', error));
-    const answer = await within<unknown>(pendingAnswer, PLATFORM_LIMIT_MS, undefined);
+    const answer = await resolveWithin<unknown>(pendingAnswer, PLATFORM_LIMIT_MS, undefined);
     if (!isRecord(answer) || answer.errNo !== 0) {
       const { errStr = 'network error' } = isRecord(answer) ? answer : {};
       // The run doesn't begin, so the client's id and the collector are restored.
@@ -122,14 +122,14 @@ export class QaTestTool {
    */
   swapCuid(code: number): void {
     const { platform } = this.core;
-    this.lastCuid = this.storedRun()?.i || platform.getStore('cuid') || '';
+    this.lastCuid = this.readStoredRun()?.i || platform.getStore('cuid') || '';
     this.curCuid = code;
     this.setCuid(String(code));
   }
 
   /** Continues a run from an earlier page. After three hours it is over, and the client gets its own id back. */
   check(): boolean {
-    const run = this.storedRun();
+    const run = this.readStoredRun();
     if (!run) return false;
     const isOver = Date.now() - Date.parse(run.time) >= RUN_LIMIT_MS;
     if (!isOver) {
@@ -145,7 +145,7 @@ export class QaTestTool {
    * connect code, but this visit is no part of the run.
    */
   private leaveOpenRun(): void {
-    const run = this.storedRun();
+    const run = this.readStoredRun();
     if (run?.i && this.core.platform.getStore('cuid') === String(run.curCuid)) this.setCuid(run.i);
   }
 
@@ -219,9 +219,9 @@ export class QaTestTool {
     this.core.platform.setStore(RUN_KEY, '');
   }
 
-  private storedRun(): { i: string; curCuid: number; time: string } | undefined {
+  private readStoredRun(): { i: string; curCuid: number; time: string } | undefined {
     const run = parseJson<unknown>(this.core.platform.getStore(RUN_KEY), undefined);
-    return isRecord(run) ? (run as ReturnType<QaTestTool['storedRun']>) : undefined;
+    return isRecord(run) ? (run as ReturnType<QaTestTool['readStoredRun']>) : undefined;
   }
 }
 
