@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { type Action, runAction } from './run-action';
 
-const emptyFields = { client: 'DacetClient', params: '', wantsAnswer: false, prefix: '' } as const;
+const emptyFields = { clientName: 'DacetClient', params: '', wantsAnswer: false, prefix: '' } as const;
 
 function run(action: Omit<Action, keyof typeof emptyFields> & Partial<Action>) {
   const listeners = new Map<string, (value: unknown) => void>();

@@ -2,7 +2,7 @@ import JSON5 from 'json5';
 
 /** The call that the form describes. */
 export interface Action {
-  client: 'DacetClient' | 'Ev2Client';
+  clientName: 'DacetClient' | 'Ev2Client';
   method: string;
   /** What is asked for: a method of the client, an event, or a member of the object that `method` names. */
   name: string;
@@ -12,7 +12,7 @@ export interface Action {
   prefix: string;
 }
 
-export const METHODS: Readonly<Record<Action['client'], readonly string[]>> = {
+export const METHODS: Readonly<Record<Action['clientName'], readonly string[]>> = {
   DacetClient: [
     'invokeMethod',
     'invokeMethodV2',
@@ -34,7 +34,7 @@ type Show = (result: string) => void;
 /** Calls the client as the form says, and shows each answer in place of the last one. */
 export function runAction(action: Action, show: Show, scope: object = globalThis): void {
   try {
-    const client = (scope as Record<string, Anything>)[action.client];
+    const client = (scope as Record<string, Anything>)[action.clientName];
     const { method } = action;
     const showValue = (value: unknown) => show(JSON.stringify(value));
     if (method.startsWith('invokeMethod')) invoke(client, action, show, showValue);

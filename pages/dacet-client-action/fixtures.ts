@@ -1,6 +1,6 @@
 /** Invented records in the forms that the service sends. */
 const DAY_SECONDS = 86_400;
-const signedUrl = (path: string, validSeconds: number) =>
+const createSignedUrl = (path: string, validSeconds: number) =>
   `https://lessons.storage.velmora.example/${path}?sign-algorithm=sha1&ak=${'0'.repeat(32)}&sign-time=0;${validSeconds}&signature=${'0'.repeat(40)}`;
 
 export const USER_ID = 2_100_000_001;
@@ -9,11 +9,11 @@ export const SIGN_IN_TOKEN = 'test-session_'.padEnd(69, '0');
 const DOWNLOAD_ID = '1000000000001';
 
 /** A lesson that a student has chosen to watch without a network. */
-export const LESSON = {
+export const LESSON_DOWNLOAD = {
   type: 2,
   id: DOWNLOAD_ID,
   rust: null,
-  url: signedUrl('8101/index.m3u8', DAY_SECONDS),
+  url: createSignedUrl('8101/index.m3u8', DAY_SECONDS),
   extInfo: {
     uid: USER_ID,
     fileSize: 104_857_600,
@@ -47,7 +47,7 @@ export const LESSON = {
   },
 };
 
-export const NOTES = { url: signedUrl('8101/notes.pdf', 10_800), name: '【课堂笔记】主讲课中笔记.pdf' };
+export const NOTES = { url: createSignedUrl('8101/notes.pdf', 10_800), name: '【课堂笔记】主讲课中笔记.pdf' };
 
 const SOURCE_TYPES = [106, 112, 113, 23, 21, 80, 81, 82, 83, 5, 9, 12, 11];
 
@@ -75,5 +75,5 @@ export const COMING_COURSEWARE = [
   },
 ];
 
-export const PICTURE =
+export const PICTURE_URL =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAABgAAAAYCAIAAABvFaqvAAAAH0lEQVR42mNwP7aIKohh1KBRg0YNGjVo1KBRgwbeIABZgsnuU7apcgAAAABJRU5ErkJggg==';

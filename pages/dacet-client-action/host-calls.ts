@@ -9,7 +9,7 @@ import {
   silentCalls,
 } from '../../src/vocabulary/contracts/first-generation-calls';
 import { FILE_METHOD } from '../../src/vocabulary/files';
-import { COMING_COURSEWARE, LESSON, NOTES, PICTURE, SIGN_IN_TOKEN, USER_ID } from './fixtures';
+import { COMING_COURSEWARE, LESSON_DOWNLOAD, NOTES, PICTURE_URL, SIGN_IN_TOKEN, USER_ID } from './fixtures';
 
 /** Looked up at each call, because the page may be opened where this object doesn't exist. */
 const getClient = () => (globalThis as unknown as { DacetClient: DacetClientApi }).DacetClient;
@@ -48,7 +48,7 @@ const BUTTONS: readonly Button[] = [
   ['截图测试', 'ScreenShot'],
   ['删除截图', 'DeletePic', [`${FOLDER}/page.jpg`]],
   ['上传图片测试', 'UploadFile', [`${FOLDER}/page.jpg`, 1]],
-  ['保存图片到本地', 'savePic', [PICTURE, `${FOLDER}/saved.png`]],
+  ['保存图片到本地', 'savePic', [PICTURE_URL, `${FOLDER}/saved.png`]],
   ['获取课程信息', 'GetCourseInfo'],
   ['浏览器打开URL', 'Explorer'],
   ['关闭学生端', 'ExitStudentInfo'],
@@ -117,7 +117,7 @@ const fileExamples: Partial<Record<FILE_METHOD, Partial<FileParams>>> = {
   openDir: { path: FOLDER },
   getPcPathConfig: {},
   getLectureTotalCache: { uid: String(USER_ID) },
-  removeLecture: { fileList: [LESSON.id], uid: String(USER_ID) },
+  removeLecture: { fileList: [LESSON_DOWNLOAD.id], uid: String(USER_ID) },
 };
 
 export const fileManagerCalls: readonly HostCall[] = Object.values(FILE_METHOD).map(method => ({
@@ -149,7 +149,10 @@ export const mediaCalls: readonly HostCall[] = MEDIA_METHODS.map(method => ({
 }));
 
 export const lectureCalls: readonly HostCall[] = [
-  { label: '下载资源', run: () => getManager('LectureDownloadManager').startDownload(LESSON, logAnswer) },
-  { label: '停止下载资源', run: () => getManager('LectureDownloadManager').stopDownload(LESSON.id) },
+  {
+    label: '下载资源',
+    run: () => getManager('LectureDownloadManager').startDownload(LESSON_DOWNLOAD, logAnswer),
+  },
+  { label: '停止下载资源', run: () => getManager('LectureDownloadManager').stopDownload(LESSON_DOWNLOAD.id) },
   { label: '下载课件', run: () => getManager('LectureDownloadManager').downloadNotes(NOTES, logAnswer) },
 ];

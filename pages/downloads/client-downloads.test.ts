@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { clientDownloads } from './client-downloads';
+import { createClientDownloads } from './client-downloads';
 
 const lesson = { id: 'a', uid: 7, lessonId: 1 };
 
@@ -16,5 +16,5 @@ test.each([
     getLectureTotalCache: (_uid: object, callback: (answer: object) => void) => callback({ code: 200, data }),
   };
   const client = { openContextBridge: true, FileManager, LectureDownloadManager: {} };
-  expect(await clientDownloads(client as never).listLessons('7')).toEqual(lessons);
+  expect(await createClientDownloads(client as never).listLessons('7')).toEqual(lessons);
 });

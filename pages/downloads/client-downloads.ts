@@ -17,7 +17,7 @@ const SUCCESS = 200;
  */
 const STOP_LIMIT_MS = 3000;
 
-export function clientDownloads(client: Client): DownloadHost {
+export function createClientDownloads(client: Client): DownloadHost {
   // The host object has ready objects in isolated pages, and classes in others.
   const getManager = (name: 'FileManager' | 'LectureDownloadManager') =>
     client.openContextBridge ? client[name] : new client[name]();

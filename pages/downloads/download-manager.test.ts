@@ -5,8 +5,8 @@ import { PlaybackDownloadManager } from './download-manager';
 import type { PlaybackDownloadItem } from './lessons';
 import { getLocalItem, setLocalItem } from './stored-lists';
 
-/** As pages have stored them. */
-const [downloading, paused, failed, waiting, diskFull] = [1, 2, 4, 5, 6] as const;
+/** The values of `cacheStatus`, as pages have stored them. */
+const [DOWNLOADING, PAUSED, FAILED, WAITING, DISK_FULL] = [1, 2, 4, 5, 6] as const;
 const [FINISHED_CODE, PAUSED_CODE, DISK_FULL_CODE] = [200, 201, 204];
 
 let storedLessons: PlaybackDownloadItem[];
@@ -17,11 +17,11 @@ let downloads: PlaybackDownloadManager;
 beforeEach(async () => {
   stubPage();
   listeners = {};
-  const lesson = { uid: 7, courseId: 3, VideoSize: 2, total: 1000 };
+  const commonFields = { uid: 7, courseId: 3, VideoSize: 2, total: 1000 };
   storedLessons = [
-    { ...lesson, id: 'c', lessonId: 3, current: 1000 },
-    { ...lesson, id: 'b', lessonId: 2, current: 10 },
-    { ...lesson, id: 'a', lessonId: 1, current: 500 },
+    { ...commonFields, id: 'c', lessonId: 3, current: 1000 },
+    { ...commonFields, id: 'b', lessonId: 2, current: 10 },
+    { ...commonFields, id: 'a', lessonId: 1, current: 500 },
   ];
   host = {
     listLessons: async () => storedLessons,
@@ -55,10 +55,10 @@ test('a finished download joins its course, and the next lesson starts', async (
     current: '1.5',
     progress: '75%',
     speed: '2.0M',
-    cacheStatus: downloading,
+    cacheStatus: DOWNLOADING,
   });
   listeners['a']!({ type: 'done', id: 'a', code: FINISHED_CODE, path: '/a.m3u8' });
-  expect([listFinished(), listUnfinished()]).toEqual([['a', 'c'], [['b', downloading]]]);
+  expect([listFinished(), listUnfinished()]).toEqual([['a', 'c'], [['b', DOWNLOADING]]]);
   expect(getLocalItem('download_loading_list')).toMatchObject(downloadsOfOthers);
 });
 
@@ -67,35 +67,35 @@ test('only one lesson downloads at a time; the student can pause it, and a full 
   await pressStart('b');
   await vi.waitFor(() =>
     expect(listUnfinished()).toEqual([
-      ['a', paused],
-      ['b', downloading],
+      ['a', PAUSED],
+      ['b', DOWNLOADING],
     ]),
   );
   await downloads.stopDownload('b');
   expect(listUnfinished()).toEqual([
-    ['a', paused],
-    ['b', paused],
+    ['a', PAUSED],
+    ['b', PAUSED],
   ]);
   await pressStart('b');
   listeners['b']!({ type: 'done', id: 'b', code: DISK_FULL_CODE });
   expect(listUnfinished()).toEqual([
-    ['a', paused],
-    ['b', diskFull],
+    ['a', PAUSED],
+    ['b', DISK_FULL],
   ]);
   await pressStart('a');
   listeners['a']!({ type: 'done', id: 'a', code: PAUSED_CODE });
-  expect(listUnfinished()[0]).toEqual(['a', paused]);
+  expect(listUnfinished()[0]).toEqual(['a', PAUSED]);
 });
 
 test('after a failed download a waiting lesson starts, but not a paused one', async () => {
   await pressStart('a');
-  downloads.unEndFiles.push({ ...storedLessons[1]!, id: 'd', cacheStatus: waiting });
+  downloads.unEndFiles.push({ ...storedLessons[1]!, id: 'd', cacheStatus: WAITING });
   listeners['a']!({ type: 'done', id: 'a', code: 500 });
   await vi.waitFor(() =>
     expect(listUnfinished()).toEqual([
-      ['a', failed],
-      ['b', paused],
-      ['d', downloading],
+      ['a', FAILED],
+      ['b', PAUSED],
+      ['d', DOWNLOADING],
     ]),
   );
 });
@@ -106,7 +106,7 @@ test('a lesson whose address is not available is marked as failed, even if the l
     return undefined;
   };
   expect(await pressStart('a')).toBe(false);
-  expect(listUnfinished()[0]).toEqual(['a', failed]);
+  expect(listUnfinished()[0]).toEqual(['a', FAILED]);
 });
 
 test('a deleted lesson disappears at once; the next one starts only if the deleted one was downloading', async () => {
@@ -117,15 +117,15 @@ test('a deleted lesson disappears at once; the next one starts only if the delet
   expect([listFinished(), listUnfinished()]).toEqual([
     undefined,
     [
-      ['a', paused],
-      ['b', paused],
+      ['a', PAUSED],
+      ['b', PAUSED],
     ],
   ]);
   expect(Object.keys(getLocalItem('vod_player_record_list'))).toEqual(['4']);
   await pressStart('a');
   await downloads.deleteFiles(['a']);
   expect(host.stop).toHaveBeenCalledWith('a');
-  expect(listUnfinished()).toEqual([['b', downloading]]);
+  expect(listUnfinished()).toEqual([['b', DOWNLOADING]]);
   expect(onRemoved.mock.calls).toEqual([['c'], ['a']]);
 });
 

@@ -5,12 +5,12 @@ import type { DownloadDone, DownloadHost, DownloadNews, DownloadProgress } from 
 import { type CachedCourses, CacheStatus, isSmallGroup, type PlaybackDownloadItem } from './lessons';
 import {
   addToCourse,
+  formatPercent,
+  getWatchedPercent,
   keyOfOneFilm,
-  percentText,
   type SortedDownloads,
   sortOut,
   toMegabytes,
-  watchedPercent,
 } from './sort-out';
 import { getLocalItem, setLocalItem } from './stored-lists';
 
@@ -59,7 +59,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     const { unfinished, finished } = sortOut(lessons, getLocalItem('download_loading_list')[uid] ?? []);
     const records = getLocalItem('vod_player_record_list');
     for (const lesson of Object.values(finished).flatMap(course => course.lessons)) {
-      lesson.playProgress = watchedPercent(lesson, records);
+      lesson.playProgress = getWatchedPercent(lesson, records);
     }
     // For the lesson that is being downloaded, the progress reported so far is newer than the host's record.
     const runningItem = this.findUnfinished(this.downloadingId);
@@ -182,8 +182,8 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     item.total = sizeMB;
     // The total size can be unknown, and is 0 then.
     item.current = (total > 0 ? (Math.min(current, total) * sizeMB) / total : 0).toFixed(1);
-    item.progress = percentText(current, total);
-    item.speed = speedText(speed);
+    item.progress = formatPercent(current, total);
+    item.speed = formatSpeed(speed);
   }
 
   private onDone({ id, code, path }: DownloadDone): void {
@@ -247,7 +247,7 @@ function forgetPosition(lesson: PlaybackDownloadItem): void {
   setLocalItem('vod_player_record_list', records);
 }
 
-const speedText = (kilobytes: number): string =>
+const formatSpeed = (kilobytes: number): string =>
   kilobytes > KILOBYTES_PER_MEGABYTE
     ? `${(kilobytes / KILOBYTES_PER_MEGABYTE).toFixed(1)}M`
     : `${kilobytes}K`;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { ILectureDownloadListStatus } from '../../src/vocabulary/downloaded-lessons';
 import { CacheStatus, type PlaybackDownloadItem } from './lessons';
-import { sortOut, watchedPercent } from './sort-out';
+import { getWatchedPercent, sortOut } from './sort-out';
 
 const createLesson = (id: string, fields: Partial<PlaybackDownloadItem> = {}): PlaybackDownloadItem => ({
   id,
@@ -81,7 +81,7 @@ test('lessons are sorted by their numbers, and one that a page has started is li
 
 test('the progress of a lesson without a room is stored under room 0', () => {
   const records = { 10: { played: 30, totalTime: 120 } };
-  expect(watchedPercent(createLesson('1', { liveRoomId: undefined }), records as never)).toBe(25);
+  expect(getWatchedPercent(createLesson('1', { liveRoomId: undefined }), records as never)).toBe(25);
 });
 
 test.each([
@@ -97,5 +97,5 @@ test.each([
   ],
 ])('watched percentage of a lesson that %s', (name, records, percent) => {
   const files = name.includes('two rooms') ? [{ liveRoomId: 8 }, { liveRoomId: 9 }] : undefined;
-  expect(watchedPercent(createLesson('1', { liveRoomId: 5, files }), records as never)).toBe(percent);
+  expect(getWatchedPercent(createLesson('1', { liveRoomId: 5, files }), records as never)).toBe(percent);
 });

@@ -85,7 +85,7 @@ function withSizes(item: PlaybackDownloadItem): PlaybackDownloadItem {
     total: sizeMB,
     current: (fraction * sizeMB).toFixed(1),
     cacheStatus: statusOf(item, fraction),
-    progress: percentText(current, total),
+    progress: formatPercent(current, total),
   };
 }
 
@@ -95,7 +95,7 @@ function statusOf({ status }: PlaybackDownloadItem, fraction: number): CacheStat
   return fraction > 0 ? CacheStatus.paused : CacheStatus.waiting;
 }
 
-export const percentText = (part: unknown, whole: unknown): string => `${percentOf(part, whole)}%`;
+export const formatPercent = (part: unknown, whole: unknown): string => `${percentOf(part, whole)}%`;
 
 /** A whole number, rounded down. Multiplies before it divides: 290 of 1000 would otherwise give 28. */
 const percentOf = (part: unknown, whole: unknown): number =>
@@ -105,7 +105,7 @@ const percentOf = (part: unknown, whole: unknown): number =>
  * The percentage of a lesson that the student has watched. Lessons of small groups have it stored; for others it is
  * summed up from a record for each room.
  */
-export function watchedPercent(lesson: PlaybackDownloadItem, records: PlayRecords): number {
+export function getWatchedPercent(lesson: PlaybackDownloadItem, records: PlayRecords): number {
   if (isSmallGroup(lesson)) return lesson.playProgress ?? 0;
   const studentRecords = playKeysOf(lesson, records)
     .flatMap(key => records[key] ?? [])

@@ -19,9 +19,9 @@ export type OwnDacetClient = Omit<DacetClientApi, keyof DacetHost> & DacetHost;
 export const client = (globalThis as { DacetClient?: OwnDacetClient }).DacetClient;
 
 /** The client or, in a plain browser, an object whose methods do nothing. */
-export function clientOrStub(complaint: string): DacetHost {
+export function getClientOrStub(complaint: string): DacetHost {
   if (client) return client;
   console.log(complaint);
-  const nothing = () => {};
-  return { invokeMethod: nothing, addEventListener: nothing, removeEventListener: nothing };
+  const doNothing = () => {};
+  return { invokeMethod: doNothing, addEventListener: doNothing, removeEventListener: doNothing };
 }

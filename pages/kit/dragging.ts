@@ -2,11 +2,11 @@ import { onBeforeUnmount, ref } from 'vue';
 
 interface Track {
   /** Pixels from the track's beginning at which the knob is. */
-  start: number;
+  startOffset: number;
   length: number;
   isUpright?: boolean;
-  move(offset: number): void;
-  end(): void;
+  onMove(offset: number): void;
+  onEnd(): void;
 }
 
 /** A knob that follows the pointer over the whole page. Beyond an end of its track it stays where it was. */
@@ -15,19 +15,22 @@ export function useDragging() {
   let listeners: AbortController | undefined;
   onBeforeUnmount(() => listeners?.abort());
 
-  function drag({ clientX, clientY }: PointerEvent, { start, length, isUpright, move, end }: Track): void {
+  function drag(
+    { clientX, clientY }: PointerEvent,
+    { startOffset, length, isUpright, onMove, onEnd }: Track,
+  ): void {
     listeners?.abort();
     listeners = new AbortController();
     const { signal } = listeners;
     isDragging.value = true;
     const follow = (event: { clientX: number; clientY: number }) => {
-      const offset = start + (isUpright ? clientY - event.clientY : event.clientX - clientX);
-      if (offset >= 0 && offset <= length) move(offset);
+      const offset = startOffset + (isUpright ? clientY - event.clientY : event.clientX - clientX);
+      if (offset >= 0 && offset <= length) onMove(offset);
     };
     const finish = () => {
       listeners?.abort();
       isDragging.value = false;
-      end();
+      onEnd();
     };
     follow({ clientX, clientY });
     addEventListener('pointermove', follow, { signal });

@@ -22,11 +22,16 @@ function scalePart(width: number, height: number, part: Part): Part {
   return { x, y, width: toEvenPixels(part.width, width - x), height: toEvenPixels(part.height, height - y) };
 }
 
-const fillingStyle = (fit: Fit) => ({ display: 'block', width: '100%', height: '100%', objectFit: fit });
+const createFillingStyle = (fit: Fit) => ({
+  display: 'block',
+  width: '100%',
+  height: '100%',
+  objectFit: fit,
+});
 
 /** Shows the video itself, no copy. */
 export function showVideo(element: HTMLElement, video: HTMLVideoElement, part: Part, fit: Fit): void {
-  Object.assign(video.style, fillingStyle('fill'));
+  Object.assign(video.style, createFillingStyle('fill'));
   Object.assign(element.style, { containerType: 'size', display: 'grid', placeItems: 'center' });
   // This event tells the size of each new film.
   video.addEventListener('resize', () => {
@@ -44,7 +49,7 @@ export function showVideo(element: HTMLElement, video: HTMLVideoElement, part: P
 /** Copies each new frame, and therefore ends with the video. */
 export function copyPart(element: Element, video: HTMLVideoElement, part: Part, fit: Fit): void {
   const canvas = document.createElement('canvas');
-  Object.assign(canvas.style, fillingStyle(fit));
+  Object.assign(canvas.style, createFillingStyle(fit));
   element.replaceChildren(canvas);
   const context = canvas.getContext('2d')!;
   let pixels = context.createImageData(1, 1);

@@ -11,5 +11,5 @@ const ATTRIBUTES = ['style', 'color', 'size', 'align', 'src', 'alt', 'width', 'h
  * Sanitises the text of a dialog. Pages may use markup for line breaks and bold words; but the page that shows the
  * dialog has more rights than they have, so no script of theirs may run in it.
  */
-export const plainHtml = (text = ''): string =>
+export const toPlainHtml = (text = ''): string =>
   purify.sanitize(text, { ALLOWED_TAGS: TAGS, ALLOWED_ATTR: ATTRIBUTES });

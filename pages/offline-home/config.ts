@@ -1,5 +1,5 @@
 /** The way to the client, the addresses with which lessons are opened, and default avatars. */
-import { client, clientOrStub } from '../kit/dacet-client';
+import { client, getClientOrStub } from '../kit/dacet-client';
 import defaultAvatar from '../kit/pictures/avatar.svg';
 import unloggedAvatar from './pictures/stranger-avatar.svg';
 
@@ -17,18 +17,18 @@ export function getUrlParam(name: string, query = location.search): string | nul
 
 /** The client's own form of this page's address; `location` has another scheme. */
 const ORIGIN = `vedozeroz://${location.host}`;
-const pageAddress = (path: string) => `${ORIGIN}${path}?os=stuwin&env=${getUrlParam('env') || 'prod'}`;
+const toPageAddress = (path: string) => `${ORIGIN}${path}?os=stuwin&env=${getUrlParam('env') || 'prod'}`;
 
 export const config = {
-  DacetClient: clientOrStub('DacetClient is missing'),
+  DacetClient: getClientOrStub('DacetClient is missing'),
   /** Undefined in a plain browser. */
   client,
   /** `HOST` and `LIVE_URL` are for code that is added to this page. */
   HOST: `//${location.host}`,
-  LIVE_URL: pageAddress('/elearning/inclass/content'),
-  VOD_URL: pageAddress('/elearning/course/videoplayer'),
-  OFFLINE_VOD_URL: pageAddress('/elearning/course/local_videoplayer'),
-  OFFLINE_VOD_URL_TSS: pageAddress('/elearning/course/local_videoplayer_tss'),
+  LIVE_URL: toPageAddress('/elearning/inclass/content'),
+  VOD_URL: toPageAddress('/elearning/course/videoplayer'),
+  OFFLINE_VOD_URL: toPageAddress('/elearning/course/local_videoplayer'),
+  OFFLINE_VOD_URL_TSS: toPageAddress('/elearning/course/local_videoplayer_tss'),
   OFFLINE_MIX_URL: 'file:///common_resource/mix-room-local/room.html',
   /** What kind of room the client is asked for. */
   GO_CLASSROOM_TYPE: { commonLiving: 0, commonPlayback: 1, vuvLiving: 2, vuvPlayBack: 3 },

@@ -1,6 +1,6 @@
 import { ref } from 'vue';
 import { ILectureDownloadListStatus } from '../../src/vocabulary/downloaded-lessons';
-import { clientDownloads } from '../downloads/client-downloads';
+import { createClientDownloads } from '../downloads/client-downloads';
 import { PlaybackDownloadManager } from '../downloads/download-manager';
 import { config } from './config';
 import { LobbyStore } from './lobby-store';
@@ -8,7 +8,10 @@ import { LobbyStore } from './lobby-store';
 /** The student's lessons, for as long as the page is open. In a plain browser there are none. */
 export const downloads =
   config.client &&
-  new PlaybackDownloadManager({ uid: () => LobbyStore.state.uid, host: clientDownloads(config.client) });
+  new PlaybackDownloadManager({
+    uid: () => LobbyStore.state.uid,
+    host: createClientDownloads(config.client),
+  });
 
 const { ING, PENDING } = ILectureDownloadListStatus;
 

@@ -4,7 +4,7 @@ import { setLocalItem } from '../downloads/stored-lists';
 import { Toast } from '../kit/page-toast';
 import { config } from './config';
 import { checkOnline } from './online-check';
-import { roomRequestFor } from './room-request';
+import { createRoomRequest } from './room-request';
 
 /** Longer than the check for a network takes. */
 const TOAST_LIMIT_MS = 5000;
@@ -23,5 +23,5 @@ export async function launch(lesson: PlaybackDownloadItem): Promise<void> {
   }, ROOM_OPENING_MS);
   toast.remove();
   setLocalItem('current_playback_cache', lesson);
-  config.DacetClient.invokeMethod('GoClassRoom', ...roomRequestFor(lesson, isOnline));
+  config.DacetClient.invokeMethod('GoClassRoom', ...createRoomRequest(lesson, isOnline));
 }

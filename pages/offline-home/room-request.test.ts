@@ -7,7 +7,7 @@ await vi.hoisted(async () => {
   const search = '?myversionCode=1';
   vi.stubGlobal('location', { host: 'static', search, hash: '' });
 });
-const { roomRequestFor } = await import('./room-request');
+const { createRoomRequest } = await import('./room-request');
 const { LobbyStore } = await import('./lobby-store');
 LobbyStore.dispatch('setUid', '7');
 
@@ -21,11 +21,11 @@ const lesson = {
 };
 const LESSON_QUERY =
   'lessonVideo=D%3A%5C%E8%AF%BE%E7%A8%8B%20100%25%231%5C8.m3u8&lessonId=8&lessonName=%E5%88%86%E6%95%B0%20%26%20%E5%91%A8%E9%95%BF&courseId=3&versionCode=273';
-const playerAddress = (page: string, queryEnd: string) =>
-  `vedozeroz://static/elearning/course/${page}?os=stuwin&env=prod&${LESSON_QUERY}${queryEnd}&uid=7&isNewUILogicKey=1`;
+const createPlayerAddress = (pageName: string, queryEnd: string) =>
+  `vedozeroz://static/elearning/course/${pageName}?os=stuwin&env=prod&${LESSON_QUERY}${queryEnd}&uid=7&isNewUILogicKey=1`;
 
 test('a small-group lesson opens in the room for downloaded lessons', () => {
-  expect(roomRequestFor({ ...lesson, integrateRoomCheck: 1, bizLine: '{"bizType":"3"}' }, false)).toEqual([
+  expect(createRoomRequest({ ...lesson, integrateRoomCheck: 1, bizLine: '{"bizType":"3"}' }, false)).toEqual([
     '{"offline":true,"url":"file:///common_resource/mix-room-local/room.html","uid":7,"id":"a","bizLine":"{\\"bizType\\":\\"3\\"}"}',
   ]);
 });
@@ -35,24 +35,24 @@ test.each([
     'without a network',
     { isThree: 0, integrateRoomCheck: '1' },
     false,
-    playerAddress('local_videoplayer', '&isThree=0'),
+    createPlayerAddress('local_videoplayer', '&isThree=0'),
     1,
   ],
   [
     'with a three-part screen',
     { isThree: 1 },
     false,
-    playerAddress('local_videoplayer_tss', '&isThree=1'),
+    createPlayerAddress('local_videoplayer_tss', '&isThree=1'),
     1,
   ],
-  ['with a network', { isThree: 1 }, true, playerAddress('videoplayer', ''), 1],
+  ['with a network', { isThree: 1 }, true, createPlayerAddress('videoplayer', ''), 1],
   [
     'of a course with another player',
     { isVuvCourse: 1 },
     false,
-    playerAddress('local_videoplayer', '&isThree=0'),
+    createPlayerAddress('local_videoplayer', '&isThree=0'),
     3,
   ],
 ])('an older lesson %s opens in the older pages', (_what, fields, isOnline, address, kind) => {
-  expect(roomRequestFor({ ...lesson, ...fields }, isOnline)).toEqual([address, kind]);
+  expect(createRoomRequest({ ...lesson, ...fields }, isOnline)).toEqual([address, kind]);
 });

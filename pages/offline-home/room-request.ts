@@ -6,18 +6,18 @@ import { GetRedirectUrl, type RoutingMap } from './redirect-url';
 
 const { DacetClient, GO_CLASSROOM_TYPE } = config;
 
-export function roomRequestFor(lesson: PlaybackDownloadItem, isOnline: boolean): [string, number?] {
+export function createRoomRequest(lesson: PlaybackDownloadItem, isOnline: boolean): [string, number?] {
   if (isSmallGroup(lesson)) {
     const { uid, id, bizLine } = lesson;
     return [JSON.stringify({ offline: true, url: config.OFFLINE_MIX_URL, uid, id, bizLine })];
   }
   const isVuv = lesson.isVuvCourse === 1;
   const { routingMap } = DacetClient as { routingMap?: RoutingMap };
-  const address = GetRedirectUrl(playerAddress(lesson, isOnline), routingMap);
+  const address = GetRedirectUrl(createPlayerAddress(lesson, isOnline), routingMap);
   return [address, isVuv ? GO_CLASSROOM_TYPE.vuvPlayBack : GO_CLASSROOM_TYPE.commonPlayback];
 }
 
-function playerAddress(lesson: PlaybackDownloadItem, isOnline: boolean): string {
+function createPlayerAddress(lesson: PlaybackDownloadItem, isOnline: boolean): string {
   const { path, lessonId, title, lessonTitle, courseId, isThree, isVuvCourse, vuvPlaybackUrl } = lesson;
   const offlineAddress = isThree ? config.OFFLINE_VOD_URL_TSS : config.OFFLINE_VOD_URL;
   const onlineAddress = isVuvCourse === 1 && vuvPlaybackUrl ? String(vuvPlaybackUrl) : config.VOD_URL;

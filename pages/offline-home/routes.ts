@@ -5,14 +5,14 @@ interface Route {
   name: string;
   view: Component;
 }
-const lazyView = (load: () => Promise<{ default: Component }>) =>
+const createLazyView = (load: () => Promise<{ default: Component }>) =>
   defineAsyncComponent(() => load().then(({ default: component }) => component));
 
 const ROUTES: Readonly<Record<string, Route>> = {
-  '/': { name: 'homepage', view: lazyView(() => import('./HomeView.vue')) },
-  '/nologin': { name: 'nologin', view: lazyView(() => import('./NoLoginView.vue')) },
-  '/cache': { name: 'cache', view: lazyView(() => import('./CacheView.vue')) },
-  '/timetables': { name: 'timetables', view: lazyView(() => import('./TimetablesView.vue')) },
+  '/': { name: 'homepage', view: createLazyView(() => import('./HomeView.vue')) },
+  '/nologin': { name: 'nologin', view: createLazyView(() => import('./NoLoginView.vue')) },
+  '/cache': { name: 'cache', view: createLazyView(() => import('./CacheView.vue')) },
+  '/timetables': { name: 'timetables', view: createLazyView(() => import('./TimetablesView.vue')) },
 };
 
 const readPath = () => location.hash.slice(1) || '/';

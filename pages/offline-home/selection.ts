@@ -7,13 +7,13 @@ export class Selection {
   private readonly tickedIds = reactive(new Set<string>());
 
   /** An entry that has left the list since is no longer seen, so it must not count. */
-  tickedAmong(listedIds: readonly string[]): string[] {
+  getTickedIds(listedIds: readonly string[]): string[] {
     return [...this.tickedIds].filter(id => listedIds.includes(id));
   }
 
   /** How much of a group is ticked. */
   ticksOf(ids: readonly string[]): Ticks {
-    const { length } = this.tickedAmong(ids);
+    const { length } = this.getTickedIds(ids);
     if (length === 0) return 'none';
     return length === ids.length ? 'all' : 'some';
   }

@@ -4,10 +4,10 @@ import '../kit/theme.css';
 import { host } from '../kit/host-objects';
 import { ignoreStrayClicks } from '../kit/stray-clicks';
 import UpdatePage from '../update/UpdatePage.vue';
-import { OLDER_PAGE, type UpdateMessages } from '../update/update-state';
+import { OLDER_PAGE, type UpdateConnection } from '../update/update-state';
 
 const { appName, appTitle = '' } = host.EV2Client?.appConfig ?? {};
 document.title = appTitle;
-const { updateFlow } = globalThis as { updateFlow?: UpdateMessages };
+const { updateFlow } = globalThis as { updateFlow?: UpdateConnection };
 ignoreStrayClicks();
-createApp(UpdatePage, { messages: updateFlow, kind: OLDER_PAGE, appName }).mount('#app');
+createApp(UpdatePage, { connection: updateFlow, kind: OLDER_PAGE, appName }).mount('#app');

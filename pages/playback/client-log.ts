@@ -17,7 +17,7 @@ function embedLogger(): PlugInElement {
   return element;
 }
 
-export function clientLog({ pid = '', event = '', data = {} }: LogRecord): void {
+export function writeClientLog({ pid = '', event = '', data = {} }: LogRecord): void {
   logger ??= embedLogger();
   const t = Date.now();
   const logId = `${t}${1 + Math.floor(Math.random() * 100)}`;

@@ -17,19 +17,19 @@ export class FilePlugIn {
   constructor(private readonly embed: EmbedPlugIn) {}
 
   /** The element is embedded when it is first needed. */
-  send(method: string, parameters: Parameters, callback = ''): void {
+  send(method: string, parameters: Parameters, callbackName = ''): void {
     this.element ??= this.embed(({ data }) => this.onMessage(data));
-    this.element.postMessage(JSON.stringify({ method, parameters, callback }));
+    this.element.postMessage(JSON.stringify({ method, parameters, callback: callbackName }));
   }
 
-  on<Answer>(callback: string, listener: (answer: Answer) => void): void {
-    this.listeners.set(callback, listener);
+  on<Answer>(callbackName: string, listener: (answer: Answer) => void): void {
+    this.listeners.set(callbackName, listener);
   }
 
-  request<Answer>(method: string, parameters: Parameters, callback: string): Promise<Answer> {
+  request<Answer>(method: string, parameters: Parameters, callbackName: string): Promise<Answer> {
     return new Promise(resolve => {
-      this.pendingRequests.set(callback, [...(this.pendingRequests.get(callback) ?? []), resolve]);
-      this.send(method, parameters, callback);
+      this.pendingRequests.set(callbackName, [...(this.pendingRequests.get(callbackName) ?? []), resolve]);
+      this.send(method, parameters, callbackName);
     });
   }
 

@@ -1,7 +1,7 @@
 /** The client, as the older pages call it. */
-import { clientOrStub, type DacetHost } from '../kit/dacet-client';
+import { type DacetHost, getClientOrStub } from '../kit/dacet-client';
 
-export const DacetClient = clientOrStub('DacetClient is undefined');
+export const DacetClient = getClientOrStub('DacetClient is undefined');
 
 /** Values are written as texts, which stay readable in the client's log. */
 function logToConsole(...values: unknown[]): void {

@@ -16,14 +16,14 @@ beforeEach(async () => {
   stubPage();
   sentRequests = [];
   serviceData = { courseNames: { 3: '数学' }, vodValidExpire: { list: { 3: 1 } } };
-  const lesson = { courseId: 3, lessonId: 8, total: 100 };
+  const commonFields = { courseId: 3, lessonId: 8, total: 100 };
   const replies: Record<string, [string, unknown]> = {
     getTotalCache: [
       'allCacheFile',
       {
         fileList: [
-          { ...lesson, id: 'a', current: 100 },
-          { ...lesson, id: 'b', current: 0 },
+          { ...commonFields, id: 'a', current: 100 },
+          { ...commonFields, id: 'b', current: 0 },
         ],
       },
     ],

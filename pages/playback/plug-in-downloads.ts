@@ -78,7 +78,7 @@ export function createPlugInDownloads({
         listener({ type: 'done', id, code: RESULT_CODES[result] ?? Failed, path });
         if (result === 0) whenDownloaded(lesson);
       });
-      plugIn.send('startDownload', requestFor(item, rooms, VideoSize), 'startDownload');
+      plugIn.send('startDownload', createStartRequest(item, rooms, VideoSize), 'startDownload');
       beacon('KELT_PLAYBACK_DOWNLOAD_START', { lessonId });
       return VideoSize;
     },
@@ -105,7 +105,7 @@ export function createPlugInDownloads({
   };
 }
 
-function requestFor(item: PlaybackDownloadItem, rooms: RoomVideo[], VideoSize: number) {
+function createStartRequest(item: PlaybackDownloadItem, rooms: RoomVideo[], VideoSize: number) {
   const { id, uid, courseId, lessonId, courseSize, courseName, isThree, isVuvCourse, title } = item;
   const { expireTime, valueDate, lessonName } = item;
   const [{ lessonVideo: url, m3u8Byte: fileSize, liveRoomId }] = rooms as [RoomVideo];

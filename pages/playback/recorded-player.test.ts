@@ -9,7 +9,7 @@ const heartbeat = await import('./send-play-time');
 /** Noted stretches of watching, "from-to" in seconds. */
 let watchedSpans: string[];
 vi.mock('./client-log', () => ({
-  clientLog: ({ data: { bt, et } }: { data: { bt: number; et: number } }) =>
+  writeClientLog: ({ data: { bt, et } }: { data: { bt: number; et: number } }) =>
     watchedSpans.push(`${bt / 1000}-${et / 1000}`),
 }));
 

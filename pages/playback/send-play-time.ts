@@ -2,7 +2,7 @@
  * Notes in the client's log how long the student has been watching. Each stretch of playing has a start time of its
  * own. A record every few minutes, and one at the end, says how long the stretch is by then.
  */
-import { clientLog } from './client-log';
+import { writeClientLog } from './client-log';
 import { getUrlParam } from './page-query';
 
 const LOG_INTERVAL_MS = 180_000;
@@ -12,7 +12,7 @@ let timer: ReturnType<typeof setInterval> | undefined;
 
 function logStretch(): void {
   const data = { lessonId: getUrlParam('lessonId'), bt: startTime, et: Date.now() };
-  clientLog({ pid: 'playback', event: 'inclass', data });
+  writeClientLog({ pid: 'playback', event: 'inclass', data });
 }
 
 /** The player also reports a start after each seek and stall: what was watched before is noted first. */

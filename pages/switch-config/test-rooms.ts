@@ -5,11 +5,11 @@ export interface TestRoom {
   /** AI rooms have one. */
   liveRoomId?: string;
   /** More of the address's query. */
-  extra: string;
+  extraQuery: string;
 }
 
 /** What the address of a mixed room may need beside the ids. */
-export const PRESETS = {
+export const QUERY_PRESETS = {
   '回放(课中)': '&isPlayback=1&liveStage=1',
   '回放(课前)': '&isPlayback=1&liveStage=2',
   伴学: '&banxue=1&isPlayback=1',
@@ -21,14 +21,14 @@ const createFileName = () =>
   `enter-${Array.from(crypto.getRandomValues(new Uint8Array(8)), byte => (byte % 16).toString(16)).join('')}-hycache.html`;
 
 /** Undefined while an id is missing. Everything goes into the address as it was typed. */
-export function testRoomAddress(
+export function addressOfTestRoom(
   appHost: string,
-  { courseId, lessonId, liveRoomId, extra }: TestRoom,
+  { courseId, lessonId, liveRoomId, extraQuery }: TestRoom,
 ): string | undefined {
   if (!courseId || !lessonId || liveRoomId === '') return undefined;
   const isAI = liveRoomId !== undefined;
   const folder = isAI ? 'ai-room' : 'mix-room-live';
   const ids = `&courseId=${courseId}&lessonId=${lessonId}${isAI ? `&liveRoomId=${liveRoomId}` : ''}`;
-  const extraParams = extra.startsWith('&') ? extra : `&${extra}`;
-  return `${appHost}/static/hy/${folder}/${createFileName()}?useSwitchTestTool=1${isAI ? '&ai=1' : ''}${ids}${extraParams}`;
+  const joinedQuery = extraQuery.startsWith('&') ? extraQuery : `&${extraQuery}`;
+  return `${appHost}/static/hy/${folder}/${createFileName()}?useSwitchTestTool=1${isAI ? '&ai=1' : ''}${ids}${joinedQuery}`;
 }

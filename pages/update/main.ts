@@ -4,12 +4,12 @@ import '../kit/theme.css';
 import { ShellPageBridge } from '../kit/shell-page-bridge';
 import { ignoreStrayClicks } from '../kit/stray-clicks';
 import UpdatePage from './UpdatePage.vue';
-import { NEWER_PAGE, type UpdateMessages } from './update-state';
+import { NEWER_PAGE, type UpdateConnection } from './update-state';
 
 const bridge = new ShellPageBridge<UpdatePushes, typeof updatePageMessages>();
-const messages: UpdateMessages = {
+const connection: UpdateConnection = {
   send: (channel, value) => void bridge.emitAction(channel, value),
   on: (channel, listener) => bridge.onAction(channel, listener),
 };
 ignoreStrayClicks();
-createApp(UpdatePage, { messages, kind: NEWER_PAGE }).mount('#app');
+createApp(UpdatePage, { connection, kind: NEWER_PAGE }).mount('#app');

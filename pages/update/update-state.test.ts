@@ -4,11 +4,11 @@ import { NEWER_PAGE, OLDER_PAGE, useUpdate } from './update-state';
 function openUpdatePage(kind = NEWER_PAGE) {
   const listeners = new Map<string, (value: never) => void>();
   const sentMessages: unknown[][] = [];
-  const messages = {
+  const connection = {
     send: (...message: unknown[]) => void sentMessages.push(message),
     on: (channel: string, listener: (value: never) => void) => void listeners.set(channel, listener),
   };
-  const update = useUpdate(messages, kind);
+  const update = useUpdate(connection, kind);
   return {
     update,
     sentMessages,

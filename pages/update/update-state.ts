@@ -3,10 +3,10 @@ import type { UpdatePushes, updatePageMessages } from '../../src/vocabulary/cont
 import { debounce } from '../kit/debounce';
 
 type UpdateData = Parameters<UpdatePushes['UPDATE_DATA']>[0];
-type UpdateCall = keyof typeof updatePageMessages;
+type UpdateChannel = keyof typeof updatePageMessages;
 
-export interface UpdateMessages {
-  send(channel: UpdateCall, value: object): void;
+export interface UpdateConnection {
+  send(channel: UpdateChannel, value: object): void;
   on<Name extends keyof UpdatePushes>(channel: Name, listener: UpdatePushes[Name]): void;
 }
 
@@ -15,7 +15,7 @@ export interface PageKind {
   /** Shown until the offer arrives. */
   initialData: UpdateData | undefined;
   isForced(forceUpdate: unknown): boolean;
-  manualLabel: string;
+  browserDownloadLabel: string;
   progressText(percent: string): string;
   comma: string;
 }
@@ -23,7 +23,7 @@ export interface PageKind {
 export const NEWER_PAGE: PageKind = {
   initialData: { updateInfo: { forceUpdate: 1, content: '新功能升级，快来一起体验吧', url: '' } },
   isForced: forceUpdate => forceUpdate === 1,
-  manualLabel: '去手动下载',
+  browserDownloadLabel: '去手动下载',
   progressText: percent => `正在下载 (${percent}%)...`,
   comma: ', ',
 };
@@ -31,7 +31,7 @@ export const NEWER_PAGE: PageKind = {
 export const OLDER_PAGE: PageKind = {
   initialData: undefined,
   isForced: forceUpdate => Number(forceUpdate) === 1,
-  manualLabel: '去浏览器下载',
+  browserDownloadLabel: '去浏览器下载',
   progressText: percent => `正在下载(${percent}%)…`,
   comma: '，',
 };
@@ -46,7 +46,7 @@ const FAILURE_TEXTS: Readonly<Record<string, string>> = {
 type Step = 'offered' | 'downloading' | 'failed' | 'completed';
 
 /** What the update page shows and what its buttons do. */
-export function useUpdate(messages: UpdateMessages | undefined, kind: PageKind) {
+export function useUpdate(connection: UpdateConnection | undefined, kind: PageKind) {
   const state = reactive({
     step: 'offered' as Step,
     data: kind.initialData,
@@ -55,25 +55,25 @@ export function useUpdate(messages: UpdateMessages | undefined, kind: PageKind) 
     edition: '',
   });
   const updateInfo = computed(() => state.data?.updateInfo ?? {});
-  const send = (channel: UpdateCall, value = {}) => messages?.send(channel, value);
+  const send = (channel: UpdateChannel, value = {}) => connection?.send(channel, value);
 
-  messages?.on('update:currentAppName', name => {
+  connection?.on('update:currentAppName', name => {
     state.edition = name;
   });
-  messages?.on('UPDATE_DATA', data => {
+  connection?.on('UPDATE_DATA', data => {
     state.data = data;
   });
-  messages?.on('UPDATE_PERCENT', percent => {
+  connection?.on('UPDATE_PERCENT', percent => {
     state.percent = percent;
   });
-  messages?.on('UPDATE_ERROR', failureCode => {
+  connection?.on('UPDATE_ERROR', failureCode => {
     Object.assign(state, {
       step: 'failed',
       percent: 0,
       failureText: FAILURE_TEXTS[failureCode] ?? '下载失败',
     });
   });
-  messages?.on('UPDATE_COMPLETED', () => {
+  connection?.on('UPDATE_COMPLETED', () => {
     state.step = 'completed';
   });
   send('UPDATE_PAGE_FINISH');
@@ -81,7 +81,7 @@ export function useUpdate(messages: UpdateMessages | undefined, kind: PageKind) 
   return {
     ...toRefs(state),
     url: computed(() => updateInfo.value.url),
-    notes: computed(() => (state.data ? numberedNotes(updateInfo.value.content) : [])),
+    notes: computed(() => (state.data ? numberNotes(updateInfo.value.content) : [])),
     /** Even a forced update can be skipped if there is nothing to download. */
     canSkip: computed(() => {
       const isForced = kind.isForced(updateInfo.value.forceUpdate);
@@ -103,7 +103,7 @@ export function useUpdate(messages: UpdateMessages | undefined, kind: PageKind) 
   };
 }
 
-function numberedNotes(content: unknown): string[] {
+function numberNotes(content: unknown): string[] {
   if (typeof content === 'string') return content.split('-#').map((part, index) => `${index + 1}.${part}`);
   console.log('升级文案设置失败');
   return [];

@@ -8,12 +8,12 @@ type Mode = 'default' | 'fullScreen';
 /** A box's edge above and below. Pixels. */
 const BORDER = 1;
 
-export function wideSize(boxHeight: number, scale: number): Size {
+export function calculateWideSize(boxHeight: number, scale: number): Size {
   const height = Math.trunc((boxHeight - 2 * BORDER) / scale);
   return { width: Math.trunc((16 * height) / 9), height };
 }
 
-export function narrowSize(boxHeight: number, scale: number): Size {
+export function calculateNarrowSize(boxHeight: number, scale: number): Size {
   const height = Math.trunc(boxHeight / scale);
   return { width: Math.trunc((4 * height) / 3), height };
 }
@@ -22,9 +22,9 @@ export function narrowSize(boxHeight: number, scale: number): Size {
 export class SizeCache {
   private readonly sizes: Partial<Record<Mode, Size>> = {};
 
-  constructor(private readonly sizeOf: typeof wideSize) {}
+  constructor(private readonly sizeOf: typeof calculateWideSize) {}
 
-  sizeIn(mode: Mode, box: Element): Size | undefined {
+  getSize(mode: Mode, box: Element): Size | undefined {
     const scale = Number(document.getElementById('room-scale')?.dataset.scale);
     if (!scale) return undefined;
     this.sizes[mode] ??= this.sizeOf(box.getBoundingClientRect().height, scale);

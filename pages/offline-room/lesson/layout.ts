@@ -64,14 +64,14 @@ export class LayoutConfigReader {
 
 function styleOf({ corner, x, y, ratio, width, height, layoutType, background }: LayoutNode): LayoutBox {
   const toLength = (value: number) => (layoutType === 0 ? `${100 * value}%` : `${value}px`);
-  const optionalStyle = (name: string, value: unknown, text: string) => (value ? { [name]: text } : {});
+  const createOptionalStyle = (name: string, value: unknown, text: string) => (value ? { [name]: text } : {});
   return {
     ...(corner !== undefined && {
       'border-radius': typeof corner === 'string' && corner ? corner : `${corner || 0}px`,
     }),
-    ...optionalStyle('left', x, `${100 * x}%`),
-    ...optionalStyle('top', y, `${100 * y}%`),
-    ...optionalStyle('ratio', ratio, String(ratio)),
+    ...createOptionalStyle('left', x, `${100 * x}%`),
+    ...createOptionalStyle('top', y, `${100 * y}%`),
+    ...createOptionalStyle('ratio', ratio, String(ratio)),
     ...(width !== undefined && { width: toLength(width) }),
     ...(height !== undefined && { height: toLength(height) }),
     ...(background && {

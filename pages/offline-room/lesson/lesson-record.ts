@@ -120,11 +120,11 @@ function ratioOf(interactions: Settings, scissorInfo: unknown): RoomRatio {
   log('getRoomRatioValue 课件比例', isSitRoom43, isSitRoom169);
   if (isSitRoom43 || isSitRoom169) return { isSitRoom43, isSitRoom169 };
   log('课件比例异常-进行兜底计算', cwRatio);
-  return ratioOfPicture(scissorInfo);
+  return deriveRatio(scissorInfo);
 }
 
 /** Derives the ratio from the part of the recording that shows the courseware. */
-function ratioOfPicture(scissorInfo: unknown): RoomRatio {
+function deriveRatio(scissorInfo: unknown): RoomRatio {
   const [, , width = 0, height = 0] = rectangleOf(scissorOf(scissorInfo).lecture_rect) ?? [];
   const ratio = width > 0 && height > 0 ? width / height : Number.NaN;
   const isNear = (expected: number) => Math.abs(ratio - expected) <= RATIO_TOLERANCE;

@@ -4,7 +4,7 @@ import { LayoutConfigReader } from './layout';
 
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
 
-const coursewareWithRatio = (cwRatio?: string) => ({
+const createCourseware = (cwRatio?: string) => ({
   interactConf: JSON.stringify({
     courseware_ratio: { name: '', valid: 1, value: JSON.stringify({ cwRatio }) },
   }),
@@ -19,7 +19,7 @@ const createLesson = (mixRoomPlayBackData: object, fields = {}) =>
 test.each<[string, object, [is43: boolean, is169: boolean]]>([
   [
     'its own setting, not the lecture area',
-    { courseware: coursewareWithRatio('16:9'), scissorInfo: '{"lecture_rect":"0,0,960,720"}' },
+    { courseware: createCourseware('16:9'), scissorInfo: '{"lecture_rect":"0,0,960,720"}' },
     [false, true],
   ],
   ['the lecture area, as text', { scissorInfo: '{"lecture_rect":"0,0,960,720"}' }, [true, false]],

@@ -5,7 +5,7 @@ import { twoDigits } from '../../kit/two-digits';
  * Runs the first call at once. Of the calls that follow it within `waitMs` of each other, only the last one
  * runs, as soon as they pause.
  */
-export function firstAndLast<Values extends unknown[]>(
+export function limitToFirstAndLast<Values extends unknown[]>(
   action: (...values: Values) => unknown,
   waitMs: number,
 ) {

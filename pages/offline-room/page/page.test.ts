@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { parseColor } from './colour';
-import { firstAndLast, formatPlayTime } from './pace';
+import { formatPlayTime, limitToFirstAndLast } from './pace';
 import { LessonSkin } from './skin';
 import { createStore } from './store';
 
@@ -27,7 +27,7 @@ test.each([
 
 test('of many seeks in quick succession only the first and the last are carried out', async () => {
   const seek = vi.fn();
-  const seekSoon = firstAndLast(seek, 300);
+  const seekSoon = limitToFirstAndLast(seek, 300);
   for (const position of [1, 2, 3]) seekSoon(position);
   await vi.advanceTimersByTimeAsync(1000);
   seekSoon(4);

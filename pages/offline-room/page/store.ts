@@ -3,7 +3,7 @@ import { createHotChatModule, createUiModule, type UiState } from '../../room/st
 import { createRootModule, type RoomState } from '../../room/store/root-state';
 
 /** A new object each time, so that watchers also notice a praise that is the same as the last one. */
-const freshMarker = () => ({});
+const createMarker = () => ({});
 
 /** The classroom's state. A recorded lesson changes little of it: screenshots, full screen, a player that failed. */
 export function createStore() {
@@ -11,7 +11,7 @@ export function createStore() {
   const lessonState = {
     isSD: false as unknown,
     hasSubmitSpeakAll: false as unknown,
-    praiseInfo: { show: freshMarker(), data: null as unknown },
+    praiseInfo: { show: createMarker(), data: null as unknown },
   };
   type State = RoomState & typeof lessonState;
   const store = new PageStore<State>(
@@ -23,7 +23,7 @@ export function createStore() {
         setSubmitSpeakAll: (target: State, hasSubmitSpeakAll: unknown) =>
           void Object.assign(target, { hasSubmitSpeakAll }),
         showPraise: (target: State, data: unknown) =>
-          void Object.assign(target, { praiseInfo: { show: freshMarker(), data } }),
+          void Object.assign(target, { praiseInfo: { show: createMarker(), data } }),
       },
     },
     { hotChat: createHotChatModule(false), ui: createUiModule() },

@@ -2,7 +2,7 @@
  * Opens holes in the page through which the pictures are seen that the client draws below it: in the room and in full
  * screen.
  */
-import { clipAround, type Rectangle } from './clippy';
+import { createClipPath, type Rectangle } from './clippy';
 
 /** The pictures, and the plain ground below the whole page. */
 export type D3DLayerType = 'lecture' | 'teacher' | 'ground';
@@ -76,7 +76,7 @@ export class ClipHoles {
     const teacher = this.teacherId && !this.isFullScreen ? this.measure(this.teacherId) : undefined;
     const positions: Position[] = [{ ...lecture.size, type: 'lecture' }];
     if (teacher) positions.push({ ...teacher.size, type: 'teacher' });
-    return { clip: clipAround(lecture.clipSize, teacher?.clipSize), positions };
+    return { clip: createClipPath(lecture.clipSize, teacher?.clipSize), positions };
   }
 
   private measure(id: string): RenderInfo {

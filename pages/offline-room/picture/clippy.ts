@@ -56,7 +56,7 @@ function frameLeftAndRight(firstHole: Rectangle, secondHole: Rectangle): Point[]
 }
 
 /** As the style property "clip-path" takes it. */
-export function clipAround(firstHole: Rectangle, secondHole?: Rectangle): string {
+export function createClipPath(firstHole: Rectangle, secondHole?: Rectangle): string {
   const points = secondHole ? frameLeftAndRight(firstHole, secondHole) : frameLeft(firstHole);
   return `polygon(${points.map(point => point.join(' ')).join(',')})`;
 }

@@ -69,10 +69,10 @@ const record = {
   extInfo: { uid: '21', lessonId: 8100, courseId: 310, mixRoomPlayBackData: { id: 5 } },
 };
 
-async function openRoom({ playlist = '/tmp/play.m3u8', hasFirstFrame = true } = {}) {
+async function openRoom({ playlistPath = '/tmp/play.m3u8', hasFirstFrame = true } = {}) {
   const player = new FakePlayer();
   const bus = new PageBus();
-  const execute = vi.fn(async (method: string) => (method === 'getDecodeM3U8Path' ? playlist : null));
+  const execute = vi.fn(async (method: string) => (method === 'getDecodeM3U8Path' ? playlistPath : null));
   const callbacks = { onMissing: vi.fn(), onPreviewFailed: vi.fn(), toast: vi.fn() };
   const playback = new LessonPlayback({
     lesson: createCommonData(record as never),
@@ -130,7 +130,7 @@ test.each([
 
 test('leaving before the first frame keeps the stored second', async () => {
   storedItems.set(POSITION_KEY, '120');
-  const { playback, getSaveCalls, onMissing } = await openRoom({ playlist: '', hasFirstFrame: false });
+  const { playback, getSaveCalls, onMissing } = await openRoom({ playlistPath: '', hasFirstFrame: false });
   expect(onMissing).toHaveBeenCalled();
   playback.leave();
   expect([storedItems.get(POSITION_KEY), getSaveCalls()]).toEqual(['120', []]);

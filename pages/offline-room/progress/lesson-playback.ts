@@ -146,7 +146,7 @@ export class LessonPlayback {
     this.report(PlayerUbsPoint.START_INIT);
     await nextTick();
     const { lesson, player, findDrawTarget } = this.needs;
-    const url = await this.findPlaylist();
+    const url = await this.findPlaylistPath();
     if (!url) this.needs.onMissing();
     await player.init({
       url,
@@ -162,12 +162,12 @@ export class LessonPlayback {
     player.on('onFirstVideo', () => this.onFirstVideo());
   }
 
-  private async findPlaylist(): Promise<string> {
+  private async findPlaylistPath(): Promise<string> {
     try {
       const path = this.needs.lesson.getPath();
-      const playlist = await this.needs.execute(OfflineExecuteMethod.getDecodeM3U8Path, { path });
-      log('getVideoUrl nowM3u8RealPath', playlist);
-      return typeof playlist === 'string' ? playlist : '';
+      const playlistPath = await this.needs.execute(OfflineExecuteMethod.getDecodeM3U8Path, { path });
+      log('getVideoUrl nowM3u8RealPath', playlistPath);
+      return typeof playlistPath === 'string' ? playlistPath : '';
     } catch (error) {
       log('getVideoUrl has error', error);
       return '';

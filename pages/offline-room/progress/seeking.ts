@@ -1,6 +1,6 @@
 /** A seek under way, by pointer or by key: the page shows where it leads, and the lesson follows when it ends. */
 import { reactive } from 'vue';
-import { firstAndLast } from '../page/pace';
+import { limitToFirstAndLast } from '../page/pace';
 import type { LessonPlayback } from './lesson-playback';
 import type { Panel } from './panel';
 
@@ -9,7 +9,7 @@ const SEEK_PAUSE_MS = 300;
 export function useSeeking(playback: LessonPlayback, panel: Panel) {
   const seekState = reactive({ isActive: false, isForward: true });
   let startPosition = 0;
-  const seekSoon = firstAndLast((position: number) => playback.seek(position), SEEK_PAUSE_MS);
+  const seekSoon = limitToFirstAndLast((position: number) => playback.seek(position), SEEK_PAUSE_MS);
   return {
     seekState,
     seekSoon,

@@ -2,7 +2,7 @@
 import { clipByDisplayWidth } from '../../room/data/text-width';
 import type { VectorAnimation } from '../../room/themes/theme-files';
 import { getSkinLottie, handlerTipsContent } from '../kit/animation';
-import { shippedAnimation } from './shipped';
+import { loadShippedAnimation } from './shipped';
 import { ANSWER_CLIP_WIDTH, AnswerType, LabelLevel, LabelPosition } from './words';
 
 export interface Title {
@@ -140,7 +140,7 @@ export function tipsOf(data: AnswerData): Tips {
   const name = (hasChanged && current.name) || next.name;
   const isBehind = (data.labelPosition ?? LabelPosition.Back) === LabelPosition.Back;
   const hasTitle = label !== LabelLevel.None && isBehind && name;
-  const tips: Tips = { text: textFor(type, text), title: hasTitle ? `【${name}】` : undefined };
+  const tips: Tips = { text: adaptTips(type, text), title: hasTitle ? `【${name}】` : undefined };
   if (type === AnswerType.AnswerWrong && !isPlayBack && rightAnswer !== selfAnswer) {
     const clipAnswer = (answer?: string) => clipByDisplayWidth(String(answer ?? ''), 0, ANSWER_CLIP_WIDTH);
     tips.answers = { self: clipAnswer(selfAnswer), right: clipAnswer(rightAnswer) };
@@ -148,11 +148,11 @@ export function tipsOf(data: AnswerData): Tips {
   return tips;
 }
 
-export const textFor = (type: number | undefined, text: string): string =>
+export const adaptTips = (type: number | undefined, text: string): string =>
   type === AnswerType.NotAnswer ? text.replace('积极作答', '积极参与') : text;
 
 /** The theme's animation in this folder, where there is one. */
-export async function themeAnimation(
+export async function loadThemeAnimation(
   hasThemePath?: string,
   folder?: string,
 ): Promise<VectorAnimation | undefined> {
@@ -164,7 +164,7 @@ const BADGE_DIGIT_COUNT = 3;
 
 /** The badge of a streak has the number in two layers, one for its edge. */
 export async function createStreakBadge(streak: number | string): Promise<VectorAnimation | undefined> {
-  const badge = structuredClone(await shippedAnimation('multi-correct'));
+  const badge = structuredClone(await loadShippedAnimation('multi-correct'));
   const layers = badge?.layers as { t?: { d: { k: { s: { t: string; s: number } }[] } } }[] | undefined;
   for (const layerIndex of [1, 2]) {
     const text = layers?.[layerIndex]?.t?.d.k[0]?.s;

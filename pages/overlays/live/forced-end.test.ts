@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { viewsToEnd } from './forced-end';
+import { findViewsToEnd } from './forced-end';
 
 const names = {
   3: 'room',
@@ -14,5 +14,5 @@ test.each([
   ['a record', names],
   ['a Map', new Map(Object.entries(names).map(([id, name]) => [Number(id), name]))],
 ])('questions and passing overlays end where the client names the views in %s', (_kind, viewNames) => {
-  expect(viewsToEnd(viewNames).map(({ id }) => id)).toEqual([12, 15]);
+  expect(findViewsToEnd(viewNames).map(({ id }) => id)).toEqual([12, 15]);
 });

@@ -10,7 +10,7 @@ const SPARED_NAMES: readonly string[] = [
 const isSpared = (name: string) => SPARED_NAMES.includes(name) || name.includes('helpCenter');
 
 /** `names` has the names of all views by their ids. Some clients send a `Map`, others a plain record. */
-export function viewsToEnd(names: ReadonlyMap<number, string> | Readonly<Record<number, string>>) {
+export function findViewsToEnd(names: ReadonlyMap<number, string> | Readonly<Record<number, string>>) {
   const views = Symbol.iterator in names ? [...names] : Object.entries(names);
   return views.filter(([, name]) => !isSpared(name)).map(([id, name]) => ({ id: Number(id), name }));
 }

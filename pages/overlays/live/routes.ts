@@ -14,7 +14,7 @@ const ROUTES: Partial<Record<string, CommonUIType>> = {
 };
 
 /** Any other address leads to the empty page that waits for overlays. */
-export function routedOverlay(): CommonUIType | undefined {
+export function readRoutedType(): CommonUIType | undefined {
   const overlayType = ROUTES[location.hash];
   if (!overlayType && location.hash !== '#/') history.replaceState(null, '', '#/');
   return overlayType;

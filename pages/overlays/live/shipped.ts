@@ -11,7 +11,7 @@ const sounds = import.meta.glob<string>('./sounds/*.mp3', {
   query: '?url&no-inline',
 });
 
-export async function shippedAnimation(name: string): Promise<VectorAnimation | undefined> {
+export async function loadShippedAnimation(name: string): Promise<VectorAnimation | undefined> {
   try {
     const load =
       animations[`./animations/${name}.lottie.ts`] ?? animations[`../kit/animations/${name}.lottie.ts`];

@@ -20,7 +20,7 @@ interface Needs {
   paper: ExamPaper;
   api: ClassApi;
   /** The selector of the element that the dialogs cover. */
-  container: string;
+  containerSelector: string;
   onSubmitted(result: ExamResult): void;
   /** The exam goes out of sight. */
   hide(): void;
@@ -32,7 +32,7 @@ const COLLECTED_SHOWN_MS = 6000;
 
 export const reportExamEvent = (name: string) => beacon({ name, lessonId: classPage.lessonId, testtype: 1 });
 
-export function useExamSheet({ paper, api, container, onSubmitted, hide, onExitAnswered }: Needs) {
+export function useExamSheet({ paper, api, containerSelector, onSubmitted, hide, onExitAnswered }: Needs) {
   const entries = reactive(createExamEntries(paper.subject, paper.userOperation?.examList));
   const examId = paper.subjectInfomation?.examid;
   const state = ref<'open' | 'refused' | 'collected'>('open');
@@ -121,7 +121,7 @@ export function useExamSheet({ paper, api, container, onSubmitted, hide, onExitA
 
   const subContent = '不用担心，作答情况会被保留哦～';
   const exitDialog = new Dialogv2({
-    ...{ container, subContent, type: 2 },
+    ...{ container: containerSelector, subContent, type: 2 },
     mainContent: () => (unansweredCount.value > 0 ? '确定要直接退出吗？' : '所有题目均已答完，仍要退出吗？'),
     onBtn: [
       { text: '取消', fn: onExitAnswered },
@@ -130,7 +130,7 @@ export function useExamSheet({ paper, api, container, onSubmitted, hide, onExitA
     closeCallback: onExitAnswered,
   });
   const submitDialog: Dialogv2 = new Dialogv2({
-    ...{ container, subContent },
+    ...{ container: containerSelector, subContent },
     mainContent: () =>
       unansweredCount.value > 0
         ? `还有${unansweredCount.value}道题未作答，确认提交试卷吗？`
@@ -141,7 +141,7 @@ export function useExamSheet({ paper, api, container, onSubmitted, hide, onExitA
     ],
   });
   const failureDialog: Dialogv2 = new Dialogv2({
-    container,
+    container: containerSelector,
     mainContent: '网络状态不佳，提交失败',
     onBtn: [
       { text: '退出测试', fn: hide },

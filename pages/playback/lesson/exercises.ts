@@ -36,5 +36,5 @@ export const exercisesOf = (list: readonly ServiceExercise[]): PlaybackExercise[
     .filter(({ startTime, endTime }) => endTime > startTime && startTime >= 0);
 
 /** The index of the first exercise that runs at this second; -1 for none. */
-export const exerciseAt = (list: readonly PlaybackExercise[], second: number): number =>
+export const findExerciseIndex = (list: readonly PlaybackExercise[], second: number): number =>
   list.findIndex(({ startTime, endTime }) => startTime <= second && second < endTime);

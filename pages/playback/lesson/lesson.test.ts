@@ -5,7 +5,7 @@ await vi.hoisted(async () => {
   stubPage();
 });
 const { ChatReplay } = await import('./chat-replay');
-const { exerciseAt, exercisesOf } = await import('./exercises');
+const { findExerciseIndex, exercisesOf } = await import('./exercises');
 const { choose, formatElapsedTime, isRight, movePlace, snapPlace } = await import('./live-exercise');
 const { formatTime, marksOf, secondAt } = await import('./progress-bar');
 const { VodPlayerPage } = await import('./vod-player-page');
@@ -228,7 +228,7 @@ test('a question is open from its start to its end, and the order of the chosen 
     createExercise(15, 30),
   ] as never);
   expect(list.map(({ answer }) => answer)).toEqual(['BA', 'BA']);
-  expect([8, 9, 15, 19, 20, 30].map(second => exerciseAt(list, second))).toEqual([-1, 0, 0, 0, 1, -1]);
+  expect([8, 9, 15, 19, 20, 30].map(second => findExerciseIndex(list, second))).toEqual([-1, 0, 0, 0, 1, -1]);
   expect([isRight('AC', 'C,A'), isRight('A', 'A,C')]).toEqual([true, false]);
   const options = ['A', 'B', 'C'];
   expect(choose(['C'], 'A', options, true)).toEqual(['A', 'C']);

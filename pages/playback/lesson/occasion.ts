@@ -1,7 +1,7 @@
 /** What differs between a question that is asked in class and the same question in the recording. */
 import { beacon } from '../beacon';
 import { type ClassApi, classPage } from '../class-page';
-import { clientLog } from '../client-log';
+import { writeClientLog } from '../client-log';
 import { getUrlParam } from '../page-query';
 import type { RoomKind } from '../widgets/toast';
 import type { LiveExerciseData } from './live-exercise';
@@ -41,7 +41,7 @@ export const createLiveOccasion = (api?: ClassApi): Occasion => ({
     const browserField = clientID ? { browser: 'stuwin' } : {};
     beacon({ type: 'kelt-live-exercise-show', ...pageFields, exerciseId, ...browserField });
     const ctime = Date.now() + timeOffset;
-    clientLog({
+    writeClientLog({
       pid: 'ravik',
       event: 'questioncard',
       data: { lessonid: lessonId, exerciseid: exerciseId, ctime },

@@ -2,7 +2,7 @@
 import type { DacetClientApi } from '../../../src/bridge/page/api';
 import { ILectureDownloadCodeNo, LectureDownloadType } from '../../../src/vocabulary/downloaded-lessons';
 import { FILE_DIR } from '../../../src/vocabulary/files';
-import { clientDownloads } from '../../downloads/client-downloads';
+import { createClientDownloads } from '../../downloads/client-downloads';
 import type { PlaybackDownloadItem } from '../../downloads/lessons';
 import type { PlugIn } from './plug-in';
 
@@ -25,7 +25,7 @@ const RESULT_CODES: Readonly<Record<number, number>> = { [SUCCESS]: 0, [UserPaus
 export const fileManager: PlugIn = (_element, sendAnswer) => {
   const { DacetClient: client } = globalThis as unknown as { DacetClient: DacetClientApi };
   const files = client.openContextBridge ? client.FileManager : new client.FileManager();
-  const downloads = clientDownloads(client);
+  const downloads = createClientDownloads(client);
 
   const findFolder = (type: string) =>
     new Promise<string>(resolve => {

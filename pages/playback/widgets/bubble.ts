@@ -1,5 +1,5 @@
 /** A hint that points at one of the page's buttons. */
-import { plainHtml } from '../../kit/plain-html';
+import { toPlainHtml } from '../../kit/plain-html';
 import './widgets.css';
 
 interface BubbleOptions {
@@ -30,7 +30,7 @@ export class Bubble {
     const { right, top, width } = target.getBoundingClientRect();
     const { element } = this;
     element.className = 'win-bubble';
-    element.innerHTML = plainHtml(text);
+    element.innerHTML = toPlainHtml(text);
     element.style.right = `${innerWidth - right}px`;
     element.style.bottom = `${innerHeight - top + GAPS_PX[type]}px`;
     element.style.setProperty('--arrow', `${width / 2 - HALF_ARROW_PX}px`);

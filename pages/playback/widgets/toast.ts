@@ -1,5 +1,5 @@
 /** A few words over the lesson, which fade by themselves. */
-import { plainHtml } from '../../kit/plain-html';
+import { toPlainHtml } from '../../kit/plain-html';
 import './widgets.css';
 
 /** 1: over a live room, 2: over a recording, whose controls need more room. */
@@ -37,7 +37,7 @@ export const Toast = {
   show({ content, container, duration = 5000, type = 1 }: ToastOptions): void {
     const element =
       container?.querySelector(':scope > .live-toast') ?? createToast(container ?? document.body);
-    element.innerHTML = plainHtml(content);
+    element.innerHTML = toPlainHtml(content);
     fade(element);
     element.classList.add(CLASS_NAMES[type]);
     clearTimeout(timers.get(element));

@@ -82,12 +82,12 @@ test.each([
   ['SD', 0, 'SD'],
   ['FHD', 0, 'HD'],
   ['HD', 1, 'SD'],
-])('with %j chosen last and a weak computer %i the video starts in %s', (chosen, isLow, definition) => {
+])('with %j chosen last and a weak computer %i the video starts in %s', (chosen, lowDevice, definition) => {
   const definitionList = ['HD', 'SD'].map(definitionType => ({ definitionType, title: definitionType }));
   const source = {
     getMixRoomVideoInfo: () => ({ definition: JSON.stringify({ default: 'FHD', definitionList }) }),
     getGeneralData: () => chosen,
-    getLowDevice: () => isLow,
+    getLowDevice: () => lowDevice,
   };
   expect(getDefaultDefinition(source, true)).toBe(definition);
 });

@@ -118,7 +118,7 @@ export class CommonDataReader {
 
   private createCachedGetter(name: string): unknown {
     const member = this.target[name];
-    const reason = whyNotCached(member);
+    const reason = getUncacheableReason(member);
     if (!reason) return () => this.readCached(name, () => this.readFromTarget(name));
     if (!this.cache.has(name)) {
       console.warn(`[CommonData] page = ${this.pageName} function = ${name} 不代理：因为${reason}`);
@@ -236,7 +236,7 @@ export class CommonDataReader {
 }
 
 /** Texts of the log, as developers search for them. The second one means that the member is no function. */
-function whyNotCached(member: unknown): string | undefined {
+function getUncacheableReason(member: unknown): string | undefined {
   if (!member) return '属性不存在';
   if (typeof member !== 'function') return '是函数方法';
   return member.length > 0 ? '函数方法有入参' : undefined;

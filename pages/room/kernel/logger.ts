@@ -62,23 +62,23 @@ function createModuleLogger(
 }
 
 /** Without a page logger, or for a module that it doesn't know, nothing happens. */
-export function moduleLog(module: string): ModuleLogger {
+export function getModuleLogger(moduleName: string): ModuleLogger {
   const forwardAt =
     (level: Level): Log =>
     (...values) =>
-      (globalThis as LoggingPage).StuLogger?.[module]?.[level](...values);
+      (globalThis as LoggingPage).StuLogger?.[moduleName]?.[level](...values);
   return Object.fromEntries(LEVELS.map(level => [level, forwardAt(level)])) as ModuleLogger;
 }
 
-const logAt =
+const createLogMethod =
   (level: Level) =>
-  (module: StuLoggerModule, ...values: unknown[]) =>
-    moduleLog(module)[level](...values);
+  (moduleName: StuLoggerModule, ...values: unknown[]) =>
+    getModuleLogger(moduleName)[level](...values);
 
 export const RoomLogger = {
-  info: logAt('info'),
-  error: logAt('error'),
-  debug: logAt('debug'),
-  warn: logAt('warn'),
-  trace: logAt('trace'),
+  info: createLogMethod('info'),
+  error: createLogMethod('error'),
+  debug: createLogMethod('debug'),
+  warn: createLogMethod('warn'),
+  trace: createLogMethod('trace'),
 };

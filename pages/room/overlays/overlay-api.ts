@@ -159,15 +159,15 @@ export class CommonUIApi {
     return this.open('Dialog', options, {
       name,
       rules: getView => {
-        const clickHandler = (button: keyof PageDialogOptions, event: string) => async () => {
+        const createClickHandler = (button: keyof PageDialogOptions, eventLabel: string) => async () => {
           const close = () => getView()?.destroy(name);
           const { onClick } = (options[button] ?? {}) as { onClick?(close: () => void): unknown };
           await (onClick ? onClick(close) : close());
-          log(LOG_PREFIX, getView()?.name, event);
+          log(LOG_PREFIX, getView()?.name, eventLabel);
         };
         return {
-          onConfirmClick: withLoggedErrors(clickHandler('confirmBtn', 'onConfirmClick-dialog')),
-          onCloseClick: withLoggedErrors(clickHandler('closeBtn', 'onCloseClick-dialog')),
+          onConfirmClick: withLoggedErrors(createClickHandler('confirmBtn', 'onConfirmClick-dialog')),
+          onCloseClick: withLoggedErrors(createClickHandler('closeBtn', 'onCloseClick-dialog')),
         };
       },
     });

@@ -56,8 +56,8 @@ function createFakeHost({ refusalCount = 0, versionCode = 1 } = {}) {
       emit: (name: string) => void calls.push(`emit ${name}`),
     },
   } as unknown as RoomHost;
-  const sendEvent = (event: string, data: object, sourceID = lastId) =>
-    listeners.get(event)!(data, { sourceID });
+  const sendEvent = (eventName: string, data: object, sourceID = lastId) =>
+    listeners.get(eventName)!(data, { sourceID });
   return { host, views, calls, sendEvent };
 }
 
@@ -66,7 +66,7 @@ const classData = {
   ...idGetters,
   ...{ getEnterRoomConfig: () => ({ pageConfig: { commonUi: 'https://online/common-ui.html' } }) },
 };
-const requestFor = (name: string) => ({ name, params: {}, bounding: BOUNDING });
+const createRequest = (name: string) => ({ name, params: {}, bounding: BOUNDING });
 const settle = () => new Promise(resolve => setTimeout(resolve, 5));
 
 beforeEach(() => {
@@ -77,7 +77,7 @@ beforeEach(() => {
 test('an overlay that closes ends its own view, and only the page in that view can close it', async () => {
   const { host, views, sendEvent } = createFakeHost();
   const hub = new CommonUIHub(host, classData);
-  await hub.instance(requestFor('bigSkill_1'), 'BigSkill');
+  await hub.instance(createRequest('bigSkill_1'), 'BigSkill');
   await settle();
   sendEvent('onCloseClick', { type: 'BigSkill', componentName: 'bigSkill_1' }, 3);
   expect([...views.keys()]).toEqual(['bigSkill_1']);
@@ -93,7 +93,7 @@ test('an overlay that is closed before its view is there leaves no view behind',
     await new Promise(setImmediate);
     return createBrowserView(view);
   };
-  const view = await new CommonUIHub(host, classData).instance(requestFor('bigSkill_2'), 'BigSkill');
+  const view = await new CommonUIHub(host, classData).instance(createRequest('bigSkill_2'), 'BigSkill');
   await view!.destroy();
   await settle();
   expect(views.size).toBe(0);
@@ -104,7 +104,7 @@ test('an overlay whose parameters cannot be serialised removes its view again', 
   const params: Record<string, unknown> = {};
   params.itself = params;
   await new CommonUIHub(host, classData).instance(
-    { ...requestFor('feedback_1'), params },
+    { ...createRequest('feedback_1'), params },
     'EnhancedFeedback',
   );
   await settle();
@@ -113,7 +113,7 @@ test('an overlay whose parameters cannot be serialised removes its view again', 
 
 test('a view that the client refuses to create is requested six times at most', async () => {
   const { host, calls } = createFakeHost({ refusalCount: 99 });
-  await new CommonUIHub(host, classData).instance(requestFor('toast_1'), 'Toast');
+  await new CommonUIHub(host, classData).instance(createRequest('toast_1'), 'Toast');
   await settle();
   expect(calls.filter(call => call === 'create toast_1')).toHaveLength(6);
 });
@@ -122,10 +122,10 @@ test('the energy board keeps its view: shown again, shrunk when closed, taken ov
   const { host, calls, sendEvent } = createFakeHost();
   const name = 'COMMON_UI_RESIDENT_SINGLE_EnergyShow';
   const hub = new CommonUIHub(host, classData);
-  await hub.instance(requestFor('energyShow_1'), 'EnergyShow');
+  await hub.instance(createRequest('energyShow_1'), 'EnergyShow');
   await settle();
   sendEvent('onCloseClick', { type: 'EnergyShow' });
-  await hub.instance(requestFor('energyShow_2'), 'EnergyShow');
+  await hub.instance(createRequest('energyShow_2'), 'EnergyShow');
   // The board before reports its end only now.
   sendEvent('onCloseClick', { type: 'EnergyShow', componentName: 'energyShow_1' });
   await settle();
@@ -139,7 +139,7 @@ test('the energy board keeps its view: shown again, shrunk when closed, taken ov
   ]);
 
   calls.length = 0;
-  await new CommonUIHub(host, classData).instance(requestFor('energyShow_3'), 'EnergyShow');
+  await new CommonUIHub(host, classData).instance(createRequest('energyShow_3'), 'EnergyShow');
   await settle();
   expect(calls).toEqual([`create ${name}`, `show ${name}`, `inject ${name} anew`]);
 });
@@ -148,7 +148,7 @@ test('where the view of an energy board ends with it, the next board takes its p
   const { host, views } = createFakeHost();
   const hub = new CommonUIHub(host, classData, { EnergyShow: { prop: 'TransientSingle' } });
   for (const name of ['energyShow_1', 'energyShow_2']) {
-    await hub.energyShow(requestFor(name));
+    await hub.energyShow(createRequest(name));
     await settle();
   }
   expect([...views.keys()]).toEqual(['energyShow_2']);
@@ -158,9 +158,9 @@ test('the page that has opened the first energy board hears of the end of all la
   const { host, sendEvent } = createFakeHost();
   const hub = new CommonUIHub(host, classData);
   const onCloseClick = vi.fn();
-  await hub.instance({ ...requestFor('energyShow_1'), eventRules: { onCloseClick } }, 'EnergyShow');
+  await hub.instance({ ...createRequest('energyShow_1'), eventRules: { onCloseClick } }, 'EnergyShow');
   await settle();
-  await hub.instance(requestFor('energyShow_2'), 'EnergyShow');
+  await hub.instance(createRequest('energyShow_2'), 'EnergyShow');
   sendEvent('onCloseClick', { type: 'EnergyShow', componentName: 'energyShow_2' });
   expect(onCloseClick).toHaveBeenCalledOnce();
 });
@@ -169,16 +169,16 @@ test('of two energy boards that come at once, the later one is shown, also after
   const { host } = createFakeHost();
   const { fileReader } = host.invokeMethod;
   const injectCode = vi.spyOn(host.bvManager, 'executeJavaScript');
-  for (const page of ['first', 'reloaded']) {
+  for (const pageName of ['first', 'reloaded']) {
     vi.spyOn(host.invokeMethod, 'fileReader').mockImplementationOnce(async (...file) => {
       await settle();
       return fileReader(...file);
     });
     const hub = new CommonUIHub(host, classData);
-    const names = [`${page}_1`, `${page}_2`];
-    await Promise.all(names.map(name => hub.instance(requestFor(name), 'EnergyShow')));
+    const names = [`${pageName}_1`, `${pageName}_2`];
+    await Promise.all(names.map(name => hub.instance(createRequest(name), 'EnergyShow')));
     await settle();
-    expect(injectCode.mock.lastCall![0].code).toContain(`${page}_2`);
+    expect(injectCode.mock.lastCall![0].code).toContain(`${pageName}_2`);
   }
 });
 
@@ -214,7 +214,7 @@ test('a view of the lesson that has the name of an overlay is left alone', async
   const { host, calls } = createFakeHost({ refusalCount: 99 });
   const courseAnswer = { errNo: 0, data: { id: 5, type: 'courseContainer', url: 'course' } };
   host.bvManager.getBrowserViewInfo = async () => courseAnswer as never;
-  await new CommonUIHub(host, classData).instance(requestFor('courseContainer'), 'Dialog');
+  await new CommonUIHub(host, classData).instance(createRequest('courseContainer'), 'Dialog');
   await settle();
   expect(calls.filter(call => !call.startsWith('create'))).toEqual([]);
 });

@@ -235,9 +235,9 @@ export class CommonUIHub {
     if (type === 'EnergyShow') this.handlerEnergyShow();
     const view = new CommonUIBV(type, this.host, this.classData);
     this.singleTransientInstance.push(view);
-    const creation = view.create(options);
+    const whenCreated = view.create(options);
     // Waits until the view exists: `helpCenter` has to find it, or it would open a second one.
-    if (type === 'HelpCenter') await creation;
+    if (type === 'HelpCenter') await whenCreated;
     return view;
   }
 
@@ -249,8 +249,10 @@ export class CommonUIHub {
 
   private initalEvent(): void {
     try {
-      for (const event of Object.values(CommonUIEvent)) {
-        this.host.invokeEmitOn.on(event, (notice, source) => this.handlerEventInvoke(event, notice, source));
+      for (const eventName of Object.values(CommonUIEvent)) {
+        this.host.invokeEmitOn.on(eventName, (notice, source) =>
+          this.handlerEventInvoke(eventName, notice, source),
+        );
       }
     } catch (error) {
       RoomLogger.error('pages', '[common-ui-hub] initalEvent', error);
@@ -261,31 +263,31 @@ export class CommonUIHub {
    * An event of an overlay with a view of its own is matched by the view's id, one from a view that stays by the
    * overlay's type and name.
    */
-  handlerEventInvoke(event: CommonUIEvent, notice: OverlayNotice, source: EventSource): void {
+  handlerEventInvoke(eventName: CommonUIEvent, notice: OverlayNotice, source: EventSource): void {
     const type = notice?.type || undefined;
     const residency = type ? this.getCommonUIProp(type) : 'TransientSingle';
-    if (residency === 'ResidentMultiple') this.notifyComponent(event, notice, source);
+    if (residency === 'ResidentMultiple') this.notifyComponent(eventName, notice, source);
     else if (residency === 'ResidentSingle') {
       const view = this.singleResidentInstance.get(type!);
       const shownName = view?.options?.name;
       // An overlay may still report its end when the next one has taken its place.
       if (view && (notice.componentName ?? shownName) === shownName)
-        applyRule(view, view.options?.eventRules, event, notice, source);
+        applyRule(view, view.options?.eventRules, eventName, notice, source);
     } else {
       for (const view of this.singleTransientInstance) {
         if (view.isDestoryed || view.id !== source.sourceID || !view.options) continue;
-        applyRule(view, view.options.eventRules, event, notice, source);
+        applyRule(view, view.options.eventRules, eventName, notice, source);
       }
     }
   }
 
-  private notifyComponent(event: CommonUIEvent, notice: OverlayNotice, source: EventSource): void {
+  private notifyComponent(eventName: CommonUIEvent, notice: OverlayNotice, source: EventSource): void {
     const view = this.multipleResidentInstance;
     const component = view?.component.get(notice.componentName ?? '');
     if (!view || !component || component.isDestoryed) return;
     // A dialog is closed by its own rule, by name.
-    if (event === 'onCloseClick' && notice.type !== 'Dialog') component.isDestoryed = true;
-    applyRule(view, component.eventRules, event, notice, source);
+    if (eventName === 'onCloseClick' && notice.type !== 'Dialog') component.isDestoryed = true;
+    applyRule(view, component.eventRules, eventName, notice, source);
   }
 }
 
@@ -293,14 +295,14 @@ export class CommonUIHub {
 function applyRule(
   view: CommonUIBV,
   rules: CommonUIOptions['eventRules'],
-  event: CommonUIEvent,
+  eventName: CommonUIEvent,
   notice: OverlayNotice,
   source: EventSource,
 ): void {
-  const rule = rules?.[event];
+  const rule = rules?.[eventName];
   try {
     if (rule) rule(notice, source);
-    else if (event === 'onCloseClick') void view.destroy();
+    else if (eventName === 'onCloseClick') void view.destroy();
   } catch (error) {
     console.error('[common-ui-hub]', error);
   }

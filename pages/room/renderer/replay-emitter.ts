@@ -1,5 +1,5 @@
 export type Listener = (...args: never[]) => void;
-type Call = (this: unknown, ...args: unknown[]) => void;
+type AnyListener = (this: unknown, ...args: unknown[]) => void;
 
 /**
  * An event emitter that replays events: if an event had no listeners, those that are added later are called with it. A
@@ -18,7 +18,7 @@ export class ReplayEmitter {
   emit(name?: string, ...args: unknown[]): this {
     const listeners = name === undefined ? [...this.events.values()].flat() : (this.events.get(name) ?? []);
     if (name !== undefined && listeners.length === 0) this.missedEvents.set(name, { params: args });
-    for (const listener of [...listeners]) (listener as Call).apply(this.context, args);
+    for (const listener of [...listeners]) (listener as AnyListener).apply(this.context, args);
     return this;
   }
 
@@ -26,7 +26,7 @@ export class ReplayEmitter {
     if (!name || !listener) return this;
     this.events.set(name, [...(this.events.get(name) ?? []), listener]);
     const missedEvent = this.missedEvents.get(name);
-    if (missedEvent) (listener as Call).apply(context, missedEvent.params);
+    if (missedEvent) (listener as AnyListener).apply(context, missedEvent.params);
     return this;
   }
 
@@ -50,7 +50,7 @@ export class ReplayEmitter {
   once(name: string, listener: Listener): this {
     const wrapper = (...args: unknown[]) => {
       this.off(name, wrapper);
-      (listener as Call)(...args);
+      (listener as AnyListener)(...args);
     };
     onceListeners.set(wrapper, listener);
     return this.on(name, wrapper);

@@ -3,10 +3,10 @@ import type { GlTexture } from './gl-texture';
 import { isDeclaredInSource } from './shader-program';
 import type { Gl } from './webgl-context';
 
-type Values = readonly number[] | Float32Array;
-export type UniformValue = number | boolean | Values | GlTexture | readonly GlTexture[];
+type NumberList = readonly number[] | Float32Array;
+export type UniformValue = number | boolean | NumberList | GlTexture | readonly GlTexture[];
 type Setter = (value: UniformValue) => void;
-type Location = WebGLUniformLocation;
+type UniformLocation = WebGLUniformLocation;
 
 /** The end of the WebGL method's name for each type of value: `uniform1f`, `uniform2fv`, ... */
 const METHOD_ENDINGS = {
@@ -91,21 +91,21 @@ const constantNameOf = <Names extends object>(gl: Gl, names: Names, type: number
 
 function createValueSetter(
   gl: Gl,
-  location: Location,
+  location: UniformLocation,
   methodEnding: (typeof METHOD_ENDINGS)[keyof typeof METHOD_ENDINGS],
   isList: boolean,
 ): Setter {
   const method =
     `uniform${isList && /[fi]$/.test(methodEnding) ? `${methodEnding}v` : methodEnding}` as 'uniform1fv';
   if (methodEnding.startsWith('Matrix')) {
-    return value => gl[method as 'uniformMatrix4fv'](location, false, value as Values);
+    return value => gl[method as 'uniformMatrix4fv'](location, false, value as NumberList);
   }
-  return value => gl[method](location, value as Values);
+  return value => gl[method](location, value as NumberList);
 }
 
 function createTextureSetter(
   gl: Gl,
-  location: Location,
+  location: UniformLocation,
   target: number,
   units: readonly number[],
   isList: boolean,

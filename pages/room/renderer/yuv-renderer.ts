@@ -17,14 +17,14 @@ const TEXTURE_CORNERS = [
   [0, 1, 0, 1],
 ];
 
-const createVertexSource = (coordinatesCode: string) => `
+const createVertexSource = (coordinatesExpression: string) => `
 attribute vec2 a_position;
 attribute vec4 a_texCoord;
-${coordinatesCode === 'a_texCoord' ? '' : 'uniform mat4 u_texMatrix;'}
+${coordinatesExpression === 'a_texCoord' ? '' : 'uniform mat4 u_texMatrix;'}
 varying mediump vec2 v_textureCoord;
 void main() {
   gl_Position = vec4(a_position, 0.0, 1.0);
-  v_textureCoord = (${coordinatesCode}).xy;
+  v_textureCoord = (${coordinatesExpression}).xy;
 }`;
 
 /** Converts YUV to RGB by BT.601 with limited range: black is 16, white 235. */
@@ -49,11 +49,11 @@ void main() {
 const WHOLE_PICTURE_MATRIX = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0.1, 0, 0, 0, 0, 1];
 
 export class YuvProgram extends GlProgram {
-  constructor(canvas: WebglCanvas, flipX = false, coordinatesCode = 'a_texCoord') {
+  constructor(canvas: WebglCanvas, flipX = false, coordinatesExpression = 'a_texCoord') {
     const { gl } = canvas;
     const createPlaneTexture = () => new GlTexture(canvas, { internalformat: gl.LUMINANCE });
     super(canvas, {
-      vertex: createVertexSource(coordinatesCode),
+      vertex: createVertexSource(coordinatesExpression),
       fragment: FRAGMENT_SHADER,
       mode: gl.TRIANGLE_STRIP,
       count: 4,
@@ -61,7 +61,7 @@ export class YuvProgram extends GlProgram {
         a_position: CORNERS_X.map((x, index) => [flipX ? -x : x, CORNERS_Y[index]!]),
         a_texCoord: TEXTURE_CORNERS,
       },
-      uniforms: coordinatesCode === 'a_texCoord' ? {} : { u_texMatrix: WHOLE_PICTURE_MATRIX },
+      uniforms: coordinatesExpression === 'a_texCoord' ? {} : { u_texMatrix: WHOLE_PICTURE_MATRIX },
       textures: {
         y_sampler: createPlaneTexture(),
         u_sampler: createPlaneTexture(),
@@ -139,14 +139,14 @@ const REFERENCE_HEIGHT = 720;
 
 export class YuvRenderer extends WebglCanvas {
   playerProgram: YuvProgram;
-  private readonly region: readonly number[];
+  private readonly referenceRegion: readonly number[];
   private readonly yuvOptions: YuvOptions;
 
   constructor(options: YuvOptions) {
-    const allOptions: YuvOptions = { backgroundColor: [0, 0, 0, 1], ...options };
-    super(allOptions);
-    this.yuvOptions = allOptions;
-    this.region = (allOptions.scissor ?? []).slice(0, 4).map(Number);
+    const yuvOptions: YuvOptions = { backgroundColor: [0, 0, 0, 1], ...options };
+    super(yuvOptions);
+    this.yuvOptions = yuvOptions;
+    this.referenceRegion = (yuvOptions.scissor ?? []).slice(0, 4).map(Number);
     this.playerProgram = this.makeProgram();
     // A computer that was asleep may have lost everything on its graphics card. The WebGL program is then made again.
     this.$canvas.addEventListener('webglcontextlost', event => event.preventDefault());
@@ -173,9 +173,14 @@ export class YuvRenderer extends WebglCanvas {
     uvSize: number,
   ): ScissorHandle | undefined {
     const handle = this.playerProgram.fill(frameWidth, frameHeight, data, ySize, uvSize);
-    if (!handle || this.region.length < 4) return handle;
+    if (!handle || this.referenceRegion.length < 4) return handle;
     const scale = frameHeight / REFERENCE_HEIGHT;
-    const [x, y, width, height] = this.region.map(value => value * scale) as [number, number, number, number];
+    const [x, y, width, height] = this.referenceRegion.map(value => value * scale) as [
+      number,
+      number,
+      number,
+      number,
+    ];
     handle.scissor(x, y, width, height);
     return handle;
   }

@@ -16,7 +16,7 @@ function createBus() {
       return () => {};
     },
     emit: (name: string, data?: unknown) => {
-      for (const [event, listener] of listeners) if (event === name) listener(structuredClone(data));
+      for (const [eventName, listener] of listeners) if (eventName === name) listener(structuredClone(data));
     },
   };
 }
@@ -79,12 +79,12 @@ test('a page that has read a getter sees the module that is registered later, or
 
 test.each(['listenToVuexChange', 'listenToStoreChange'])(
   'a page applies only its own keys from %s',
-  async event => {
+  async eventName => {
     const dispatch = vi.fn(async () => {});
     const windowBus = createBus();
     subscribeStoreSync(asHostBus(windowBus), { dispatch }, ['SET_IS_FORBIDDEN_PART'], 'hotChat');
-    windowBus.emit(event, { key: 'setEnergyData', data: 1 });
-    windowBus.emit(event, { key: 'SET_IS_FORBIDDEN_PART', data: true });
+    windowBus.emit(eventName, { key: 'setEnergyData', data: 1 });
+    windowBus.emit(eventName, { key: 'SET_IS_FORBIDDEN_PART', data: true });
     expect(dispatch.mock.calls).toEqual([['hotChat/SET_IS_FORBIDDEN_PART', true]]);
   },
 );

@@ -54,10 +54,10 @@ interface TestingPage {
 export function createHotChatModule(
   isTested = RoomEnv.isTestEnv() && RoomEnv.isIframe(),
 ): StoreModule<HotChatState> {
-  const replace = (key: keyof HotChatState) => (state: HotChatState, value: never) => {
+  const createReplaceAction = (key: keyof HotChatState) => (state: HotChatState, value: never) => {
     state[key] = value;
   };
-  const replaceTested =
+  const createTestedAction =
     (key: keyof HotChatState, testName: string) =>
     (state: HotChatState, value: never): void => {
       state[key] = value;
@@ -67,18 +67,20 @@ export function createHotChatModule(
   return {
     state: createHotChatState(),
     actions: {
-      ...Object.fromEntries(Object.entries(REPLACING_ACTIONS).map(([action, key]) => [action, replace(key)])),
+      ...Object.fromEntries(
+        Object.entries(REPLACING_ACTIONS).map(([action, key]) => [action, createReplaceAction(key)]),
+      ),
       ...Object.fromEntries(
         Object.entries(TESTED_ACTIONS).map(([action, [key, testName]]) => [
           action,
-          replaceTested(key, testName),
+          createTestedAction(key, testName),
         ]),
       ),
       SET_DISPLAY_CHAT_TIME: (state: HotChatState, seconds: number) => {
         state.DISPLAY_CHAT_TIME = seconds * 1000;
       },
     },
-    mutations: { SET_DISPLAY_CHAT_TIME: replace('DISPLAY_CHAT_TIME') },
+    mutations: { SET_DISPLAY_CHAT_TIME: createReplaceAction('DISPLAY_CHAT_TIME') },
   };
 }
 
@@ -113,14 +115,14 @@ const createNetworkModule = (): StoreModule<{ NETWORK_LATE_TIME: unknown }> => (
 });
 
 export function createRoomStore(data: RoomCommonData, bus: RoomHost['invokeEmitOn']) {
-  const initialState = {
+  const classFacts = {
     credit: data.getCredit(),
     isPowerMode: initialPowerMode(data),
     isRtmpQuality: getDefaultDefinition(data),
   };
   const notifyOtherPages = (isFullScreen: boolean) =>
     emitStoreChange('SET_IS_FULL_SCREEN', isFullScreen, bus);
-  return new PageStore(createRootModule(initialState), {
+  return new PageStore(createRootModule(classFacts), {
     hotChat: createHotChatModule(),
     // The classroom page decides for all pages of its window.
     ui: createUiModule(isRoomPage() ? notifyOtherPages : undefined),

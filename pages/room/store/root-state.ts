@@ -68,7 +68,7 @@ const REPLACED_STATE = {
   isMeetingMicPermission: ['setMeetingMicPermission', false],
   isMeetingMicStatus: ['setMeetingMicStatus', -1],
   isInStyleVideo: ['setInStyleVideo', false],
-} as const satisfies Record<string, readonly [action: string, start: unknown]>;
+} as const satisfies Record<string, readonly [action: string, initialValue: unknown]>;
 
 type Widened<Value> = Value extends boolean
   ? boolean
@@ -86,13 +86,13 @@ type ReplacedState = {
 const createMarker = () => ({});
 
 /** What is known of the class when its page loads. */
-export interface InitialState {
+export interface ClassFacts {
   credit: unknown;
   isPowerMode: boolean;
   isRtmpQuality: string | undefined;
 }
 
-function createOwnState({ credit, isPowerMode, isRtmpQuality }: InitialState) {
+function createOtherState({ credit, isPowerMode, isRtmpQuality }: ClassFacts) {
   return {
     credit: (credit === 'undefined' ? 0 : credit || 0) as unknown,
     rtt: credit,
@@ -110,21 +110,21 @@ function createOwnState({ credit, isPowerMode, isRtmpQuality }: InitialState) {
     energyData: {} as unknown,
   };
 }
-export type RoomState = ReplacedState & ReturnType<typeof createOwnState>;
+export type RoomState = ReplacedState & ReturnType<typeof createOtherState>;
 
 type Change = (state: RoomState, payload: never) => void;
 
-const replace =
+const createReplaceAction =
   (key: keyof RoomState): Change =>
   (state, value) => {
     state[key] = value;
   };
 
-const ownActions = {
-  setCredit: replace('credit'),
-  setRtt: replace('rtt'),
-  setPowerMode: replace('isPowerMode'),
-  setRtmpQuality: replace('isRtmpQuality'),
+const otherActions = {
+  setCredit: createReplaceAction('credit'),
+  setRtt: createReplaceAction('rtt'),
+  setPowerMode: createReplaceAction('isPowerMode'),
+  setRtmpQuality: createReplaceAction('isRtmpQuality'),
   /** Pages know the action by this name. */
   setMciroLevel(state, level: unknown) {
     state.microLevel = Number(level);
@@ -153,15 +153,18 @@ const ownActions = {
   },
 } satisfies Readonly<Record<string, Change>>;
 
-export function createRootModule(initialState: InitialState): StoreModule<RoomState> {
+export function createRootModule(classFacts: ClassFacts): StoreModule<RoomState> {
   const rows = Object.entries(REPLACED_STATE) as [keyof ReplacedState, readonly [string, unknown]][];
   const replacedState = Object.fromEntries(
     rows.map(([key, [, initialValue]]) => [key, structuredClone(initialValue)]),
   );
-  const replacingActions = rows.map(([key, [action]]): [string, Change] => [action, replace(key)]);
+  const replacingActions = rows.map(([key, [action]]): [string, Change] => [
+    action,
+    createReplaceAction(key),
+  ]);
   return {
-    state: { ...(replacedState as ReplacedState), ...createOwnState(initialState) },
-    actions: { ...Object.fromEntries(replacingActions), ...ownActions },
-    mutations: { setMicroLevel: ownActions.setMciroLevel },
+    state: { ...(replacedState as ReplacedState), ...createOtherState(classFacts) },
+    actions: { ...Object.fromEntries(replacingActions), ...otherActions },
+    mutations: { setMicroLevel: otherActions.setMciroLevel },
   };
 }

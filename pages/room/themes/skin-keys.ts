@@ -2,7 +2,7 @@
  * The keys of a theme's `config.json`, as dotted paths. The end of a name says what its value is: "...Color" a colour,
  * "...Img" the name of a picture, "...Lot" the name of an animation.
  */
-function keys<Group extends string, const Member extends string>(group: Group, ...members: Member[]) {
+function createKeys<Group extends string, const Member extends string>(group: Group, ...members: Member[]) {
   return Object.fromEntries(members.map(member => [member, `${group}.${member}`])) as {
     readonly [M in Member]: `${Group}.${M}`;
   };
@@ -10,8 +10,8 @@ function keys<Group extends string, const Member extends string>(group: Group, .
 
 /** Themes of the classroom itself; the last ones are whole records. */
 export const InClassSkinKey = {
-  loadingView: keys('loadingView', 'loadingViewRefreshBtnBgColor'),
-  groupAudio: keys(
+  loadingView: createKeys('loadingView', 'loadingViewRefreshBtnBgColor'),
+  groupAudio: createKeys(
     'groupAudio',
     'myFontColor',
     'talkNormalImg',
@@ -19,7 +19,7 @@ export const InClassSkinKey = {
     'talkEnableImg',
     'pcVoiceBarrageBase64',
   ),
-  hotWord: keys(
+  hotWord: createKeys(
     'hotWord',
     'hotWordSuperBgColor',
     'hotWordInputBgColor',
@@ -30,21 +30,21 @@ export const InClassSkinKey = {
     'hotWordClickImg',
     'hotWordNoClickImg',
   ),
-  focusLearnToastView: keys(
+  focusLearnToastView: createKeys(
     'focusLearnToastView',
     'focusLearnToastViewTeacherTextColor',
     'focusLearnToastViewBgColor',
     'focusLearnToastViewTeacherImg',
   ),
-  chatContentTeacher: keys(
+  chatContentTeacher: createKeys(
     'chatContentTeacher',
     'btnOff',
     'chatTeacherOnlineBtnImgOn',
     'chatTeacherOnlineBtnImgOffLock',
     'chatTeacherOnlineBtnImgOnLock',
   ),
-  myView: keys('myView', 'avatarImg', 'bgImg'),
-  courseWareLoadState: keys(
+  myView: createKeys('myView', 'avatarImg', 'bgImg'),
+  courseWareLoadState: createKeys(
     'courseWareLoadState',
     'failImg',
     'finishImg',
@@ -52,12 +52,12 @@ export const InClassSkinKey = {
     'pauseImg',
     'waitingImg',
   ),
-  introduce: keys('introduce', 'introduceLot'),
-  linkMic: keys('linkMic', 'linkLot', 'randomLinkLot', 'linkSucLot', 'cancelRaiseHandLot'),
-  redPacket: keys('redPacket', 'redLot'),
-  common: keys('common', 'globalBgColor', 'headerBgColor'),
-  middleExercise: keys('middleExercise', 'leftBottomEnterViewBgColor'),
-  sign: keys(
+  introduce: createKeys('introduce', 'introduceLot'),
+  linkMic: createKeys('linkMic', 'linkLot', 'randomLinkLot', 'linkSucLot', 'cancelRaiseHandLot'),
+  redPacket: createKeys('redPacket', 'redLot'),
+  common: createKeys('common', 'globalBgColor', 'headerBgColor'),
+  middleExercise: createKeys('middleExercise', 'leftBottomEnterViewBgColor'),
+  sign: createKeys(
     'sign',
     'commonColor',
     'myNoDataImg',
@@ -65,7 +65,7 @@ export const InClassSkinKey = {
     'timeIconPlainTextImg',
     'timeIconImg',
   ),
-  emotWord: keys('emotWord', 'backgroundColor'),
+  emotWord: createKeys('emotWord', 'backgroundColor'),
   yesNoCard: 'yesNoCard',
   fillBlank: 'fillBlank',
   selectCard: 'selectCard',
@@ -80,7 +80,7 @@ export const InClassSkinKey = {
 
 /** Themes of what is shown before and while a class is entered. */
 export const DownloadSkinKey = {
-  signInCharacter: keys(
+  signInCharacter: createKeys(
     'signInCharacter',
     'bgImg',
     'titleBgImg',
@@ -92,7 +92,7 @@ export const DownloadSkinKey = {
     'characterBgImg',
     'pcSignOperatorBtnBase64',
   ),
-  signInPhoto: keys(
+  signInPhoto: createKeys(
     'signInPhoto',
     'bgImg',
     'takePhotoBtnBgColor',
@@ -102,7 +102,7 @@ export const DownloadSkinKey = {
     'photoBgImg',
     'hasPhotoBgImg',
   ),
-  calenderSignView: keys(
+  calenderSignView: createKeys(
     'calenderSignView',
     'bgImg',
     'titleBgImg',
@@ -113,7 +113,7 @@ export const DownloadSkinKey = {
     'coverImg',
     'signViewImg',
   ),
-  groupDivideView: keys(
+  groupDivideView: createKeys(
     'groupDivideView',
     'bgImg',
     'titleLot',
@@ -122,14 +122,20 @@ export const DownloadSkinKey = {
     'enterTextColor',
     'groupBgImg',
   ),
-  downloadPage: keys('downloadPage', 'failImg', 'loadingLot', 'downloadPageBgImg', 'progressBarBgColor'),
-  speakingView: keys('speakingView', 'speakingLot'),
-  common: keys('common', 'globalBgColor', 'headerBgColor'),
+  downloadPage: createKeys(
+    'downloadPage',
+    'failImg',
+    'loadingLot',
+    'downloadPageBgImg',
+    'progressBarBgColor',
+  ),
+  speakingView: createKeys('speakingView', 'speakingLot'),
+  common: createKeys('common', 'globalBgColor', 'headerBgColor'),
   dialog: 'dialog',
 } as const;
 
 export const CurrencySkinKey = {
-  commonCurrencyView: keys(
+  commonCurrencyView: createKeys(
     'commonCurrencyView',
     'normalCurrencyImg',
     'normalCurrencyImg40',
@@ -137,7 +143,7 @@ export const CurrencySkinKey = {
     'interactionDialogCurrencyLot',
     'seatAddCurrencyLot',
   ),
-  redBagView: keys(
+  redBagView: createKeys(
     'redBagView',
     'rBCountDownLot',
     'rBNoClickLot',

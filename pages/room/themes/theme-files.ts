@@ -9,7 +9,7 @@ export interface VectorAnimation {
   assets?: Asset[];
   [member: string]: unknown;
 }
-type FileHost = Pick<RoomHost, 'invokeMethod'>;
+type ThemeFileReader = Pick<RoomHost, 'invokeMethod'>;
 
 /** The folder may hold characters that mean something in an address. */
 const escapePath = (path: string) =>
@@ -27,7 +27,7 @@ export function toFileAddress(folder: string, name: string): string {
 /** The animation in a folder of its own, with its pictures beside it; undefined if there is none. */
 export async function readAnimationFolder(
   folder: string,
-  { invokeMethod }: FileHost,
+  { invokeMethod }: ThemeFileReader,
 ): Promise<VectorAnimation | undefined> {
   if (leavesFolder(folder)) return undefined;
   const { content } = (await invokeMethod.fileReader(`${folder}/index.json`, {})) as { content?: string };

@@ -5,13 +5,13 @@
 import { enumOf } from '../../../src/vocabulary/table';
 
 /** The client's own names begin with a small letter. */
-function uncapitalizedNames<const Name extends string>(...names: Name[]) {
+function uncapitalizeNames<const Name extends string>(...names: Name[]) {
   return Object.fromEntries(names.map(name => [name, name[0]!.toLowerCase() + name.slice(1)])) as {
     readonly [N in Name]: Uncapitalize<N>;
   };
 }
 
-const COMMON_METHODS = uncapitalizedNames(
+const COMMON_METHODS = uncapitalizeNames(
   'FeStorageLocalData',
   'EyeproMode',
   'IsNetWorkAlive',
@@ -25,7 +25,7 @@ const COMMON_METHODS = uncapitalizedNames(
 
 export const RoomInvokeMethod = {
   ...COMMON_METHODS,
-  ...uncapitalizedNames(
+  ...uncapitalizeNames(
     'readFileAsBase64',
     'pageSwitch',
     'registerEnterRoomFlowConfig',
@@ -42,7 +42,7 @@ export const RoomInvokeMethod = {
 
 export const ZozodAdvokeMethod = {
   ...COMMON_METHODS,
-  ...uncapitalizedNames('CloseClassWindow', 'watchSignalContainerChange'),
+  ...uncapitalizeNames('CloseClassWindow', 'watchSignalContainerChange'),
   ...enumOf('EV2ReadyPage'),
 } as const;
 
@@ -65,9 +65,9 @@ export const RoomInvokeCallback = {
   RetGeneralGetFile: 'EV2GeneralGetFileCallback',
 } as const;
 
-export const RoomSystemMethod = uncapitalizedNames('GetNetwork', 'GetVolume', 'isSystemIdle');
+export const RoomSystemMethod = uncapitalizeNames('GetNetwork', 'GetVolume', 'isSystemIdle');
 
-export const AudioInvokeMethod = uncapitalizedNames(
+export const AudioInvokeMethod = uncapitalizeNames(
   'StartAudio',
   'CloseAudio',
   'PauseAudio',

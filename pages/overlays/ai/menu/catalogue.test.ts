@@ -3,11 +3,11 @@ import {
   catalogueOf,
   choiceOf,
   findCurrentPlace,
-  framePart,
-  itemMark,
+  framePartOf,
+  itemMarkOf,
   type MenuItem,
   type MenuOptions,
-  sectionMark,
+  sectionMarkOf,
 } from './catalogue';
 
 const SCENE = 4;
@@ -49,7 +49,7 @@ test.each<[string, MenuOptions, [number, number]]>([
 
 test('items between two scenes stand in one frame', () => {
   const items = [SCENE, FRAME, FRAME, FRAME, SCENE, FRAME].map(dotType => ({ dotType }));
-  const parts = items.map((_, index) => framePart(items, index));
+  const parts = items.map((_, index) => framePartOf(items, index));
   expect(parts.filter((_, index) => items[index]!.dotType === FRAME)).toEqual([
     'top',
     'middle',
@@ -63,7 +63,7 @@ test.each([
   [[1, 0], 'doing'],
   [[2, 2], 'undone'],
 ])('a section whose items have the isUnLocked values %j is marked "%s"', (locks, mark) => {
-  expect(sectionMark({ subDir: locks.map(isUnLocked => ({ isUnLocked })) })).toBe(mark);
+  expect(sectionMarkOf({ subDir: locks.map(isUnLocked => ({ isUnLocked })) })).toBe(mark);
 });
 
 test('the last item of the lesson shows the trophy, and the current item the rocket if it is unlocked', () => {
@@ -73,7 +73,7 @@ test('the last item of the lesson shows the trophy, and the current item the roc
   });
   const marksAt = (currentPlace: [number, number]) =>
     [0, 1].map(sectionIndex =>
-      [0, 1].map(itemIndex => itemMark(lesson, [sectionIndex, itemIndex], currentPlace)),
+      [0, 1].map(itemIndex => itemMarkOf(lesson, [sectionIndex, itemIndex], currentPlace)),
     );
   expect(marksAt([0, 0])).toEqual([
     ['rocket', ''],
@@ -83,7 +83,7 @@ test('the last item of the lesson shows the trophy, and the current item the roc
     ['', ''],
     ['', 'completed'],
   ]);
-  expect(itemMark(catalogueOf({ updateList: [done!] }), [0, 0], [0, 0]), 'no trophy without sections').toBe(
+  expect(itemMarkOf(catalogueOf({ updateList: [done!] }), [0, 0], [0, 0]), 'no trophy without sections').toBe(
     'rocket',
   );
 });

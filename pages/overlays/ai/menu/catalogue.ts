@@ -87,7 +87,7 @@ function findPlayedPassage(sections: readonly MenuSection[], time: number): Plac
 }
 
 /** Between two scenes the items stand in a common frame. */
-export function framePart(items: readonly MenuItem[], index: number) {
+export function framePartOf(items: readonly MenuItem[], index: number) {
   const isFirst = index === 0 || isScene(items[index - 1]);
   const isLast = index === items.length - 1 || isScene(items[index + 1]);
   if (isFirst && isLast) return 'frame-center';
@@ -95,13 +95,13 @@ export function framePart(items: readonly MenuItem[], index: number) {
   return isLast ? 'bottom' : 'middle';
 }
 
-export function sectionMark({ subDir }: MenuSection) {
+export function sectionMarkOf({ subDir }: MenuSection) {
   if (subDir.every(isDone)) return 'finish';
   return subDir.some(isDone) ? 'doing' : 'undone';
 }
 
 /** The lesson's last item is marked with a trophy, the current one with a rocket. */
-export function itemMark(
+export function itemMarkOf(
   { isFlat, sections }: Catalogue,
   [sectionIndex, itemIndex]: Place,
   currentPlace: Place,
