@@ -48,7 +48,7 @@ export class PageStore<State extends object> {
     else console.error('[store]: unknown mutation', mutation);
   }
 
-  module<ModuleState extends object>(name: string): ModuleState {
+  getModuleState<ModuleState extends object>(name: string): ModuleState {
     return this.modules.get(`${name}/`) as ModuleState;
   }
 

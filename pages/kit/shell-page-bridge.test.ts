@@ -42,9 +42,11 @@ test('each request has its own reply channel, and only the first answer counts',
 
 test('a request that names its own reply channel gets its answer there', async () => {
   const { push } = stubHost();
-  const answer = new ShellPageBridge<object, Channels>().execAction('question', { __callback__: 'mine' });
+  const pendingAnswer = new ShellPageBridge<object, Channels>().execAction('question', {
+    __callback__: 'mine',
+  });
   push('mine', 42);
-  expect(await answer).toBe(42);
+  expect(await pendingAnswer).toBe(42);
 });
 
 test('a removed listener is no longer called, and removing an unknown one does nothing', () => {

@@ -111,7 +111,7 @@ export function off(name: string, handler: Listener, isLocal = false): void {
  * Translates the app's messages that the page is shown again, covered or closed; other events keep their names. iPhones
  * and iPads send two messages for some of them.
  */
-function eventOf(action: string): string | undefined {
+function eventNameOf(action: string): string | undefined {
   const isApple = isIPhone || isIPad;
   switch (action) {
     case keySet.APP_WILL_BECOME_ACTIVE:
@@ -141,8 +141,8 @@ const dispatch: NativeCallback = message => {
     console.log('action_type is undefined');
     return;
   }
-  const event = eventOf(message.action_type);
-  const isHandled = event && HybridEventBus.trigger(event, message.data || '') !== false;
+  const eventName = eventNameOf(message.action_type);
+  const isHandled = eventName && HybridEventBus.trigger(eventName, message.data || '') !== false;
   if (!isHandled && earlierCallback?.writable !== false) earlierCallback?.(message);
 };
 page.NATIVE_CALLBACK = dispatch;

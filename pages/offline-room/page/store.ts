@@ -28,5 +28,5 @@ export function createStore() {
     },
     { hotChat: createHotChatModule(false), ui: createUiModule() },
   );
-  return Object.assign(store, { ui: store.module<UiState>('ui') });
+  return Object.assign(store, { ui: store.getModuleState<UiState>('ui') });
 }

@@ -47,7 +47,7 @@ export class LessonFilmPlayer {
   private film: LessonFilm | undefined;
   private readonly module: PlayerModule | undefined;
   isPrepared = false;
-  on: (event: string, handler: (...values: never[]) => void) => void = logMissingPlayer;
+  on: (eventName: string, handler: (...values: never[]) => void) => void = logMissingPlayer;
 
   constructor(private readonly needs: Needs) {
     this.module = getQelPlayerSDKVersion(needs);
@@ -66,7 +66,7 @@ export class LessonFilmPlayer {
     // The student has left the room meanwhile, which destroyed this player.
     if (this.media !== media) return undefined;
     this.playerId = media.distributePlayer();
-    this.on = (event, handler) => media.on(event, handler as (...values: unknown[]) => void);
+    this.on = (eventName, handler) => media.on(eventName, handler as (...values: unknown[]) => void);
     this.on('onPrepared', () => {
       this.isPrepared = true;
     });

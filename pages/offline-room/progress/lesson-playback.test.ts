@@ -34,8 +34,9 @@ class FakePlayer {
       if (this.isPlaying) this.position = Math.min(LENGTH_SECONDS, this.position + 1);
     }, 1000);
   }
-  on = (event: string, handler: (...values: never[]) => void) => void this.handlers.set(event, handler);
-  emit = (event: string, ...values: unknown[]) => this.handlers.get(event)?.(...(values as never[]));
+  on = (eventName: string, handler: (...values: never[]) => void) =>
+    void this.handlers.set(eventName, handler);
+  emit = (eventName: string, ...values: unknown[]) => this.handlers.get(eventName)?.(...(values as never[]));
   play = async () => {
     this.isPlaying = true;
   };

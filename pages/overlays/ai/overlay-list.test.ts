@@ -23,7 +23,7 @@ function openPage(answer: unknown = true) {
       },
     },
     invokeEmitOn: {
-      on: (event: string, listener: Listener) => listeners.set(event, listener),
+      on: (eventName: string, listener: Listener) => listeners.set(eventName, listener),
       emit(_: string, overlay: (typeof reportedOverlays)[0], reply: Listener) {
         reportedOverlays.push(overlay);
         if (answer !== 'silent') setTimeout(() => reply(answer), 10);
@@ -34,7 +34,7 @@ function openPage(answer: unknown = true) {
   const listNames = () => list.currentComponentList.value.map(({ name }) => name);
   const show = (type: string, params?: object) => list.inject({ id: 6, name: 'ui', type, params });
   const withdraw = (name: string) => listeners.get('COMMON_UI_PAGE_CLOSE')!({ name });
-  return { ...list, names: listNames, show, withdraw, updates, reported: reportedOverlays };
+  return { ...list, listNames, show, withdraw, updates, reportedOverlays };
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -63,12 +63,12 @@ test('an overlay that is withdrawn while the view grows leaves no empty view ove
 });
 
 test('a new overlay replaces the one of its type, and Abnormal replaces Loading', () => {
-  const { show, names, currentComponentList } = openPage();
+  const { show, listNames, currentComponentList } = openPage();
   show('Loading');
   show('Feedback', { type: 0 });
   show('Abnormal');
   show('Feedback', { type: 4 });
-  expect(names()).toEqual(['Abnormal', 'Feedback']);
+  expect(listNames()).toEqual(['Abnormal', 'Feedback']);
   expect(currentComponentList.value[1]!.options).toEqual({ type: 4 });
 });
 
@@ -77,10 +77,10 @@ test.each<[string, unknown]>([
   ['broken JSON', '{"type":'],
   ['JSON that is not an object', '7'],
 ])('a message with %s shows no overlay, and the view keeps its name', async (_, message) => {
-  const { inject, names, show, updates } = openPage();
+  const { inject, listNames, show, updates } = openPage();
   show('detect');
   inject(message as string);
-  expect(names()).toEqual([]);
+  expect(listNames()).toEqual([]);
   inject('{"type":"Feedback"}');
   await vi.advanceTimersByTimeAsync(50);
   expect(updates).toEqual(['6 ui 1920x1080']);
@@ -94,12 +94,12 @@ test.each<[answer: unknown, after: number, left: string[]]>([
 ])(
   'an overlay closes, the room answers %j; after %i ms the list is %j',
   async (answer, waitMs, remainingNames) => {
-    const { show, close, names, reported, currentComponentList } = openPage(answer);
+    const { show, close, listNames, reportedOverlays, currentComponentList } = openPage(answer);
     show('Classover', { lesson: 8 });
     void close(currentComponentList.value[0]!);
     await vi.advanceTimersByTimeAsync(waitMs);
-    expect(reported).toEqual([{ name: 'Classover', options: { lesson: 8, isShow: false } }]);
-    expect(names()).toEqual(remainingNames);
+    expect(reportedOverlays).toEqual([{ name: 'Classover', options: { lesson: 8, isShow: false } }]);
+    expect(listNames()).toEqual(remainingNames);
   },
 );
 
@@ -117,22 +117,22 @@ test('an overlay that the room keeps does not cover the lesson once it is closed
 });
 
 test('the answer of the room to a closed overlay does not remove a newer one of the same type', async () => {
-  const { show, close, names, currentComponentList } = openPage();
+  const { show, close, listNames, currentComponentList } = openPage();
   show('Feedback');
   void close(currentComponentList.value[0]!);
   await vi.advanceTimersByTimeAsync(5);
   show('Feedback');
   await vi.advanceTimersByTimeAsync(50);
-  expect(names()).toEqual(['Feedback']);
+  expect(listNames()).toEqual(['Feedback']);
 });
 
 test('the catalogue is removed only after it has slid out', async () => {
-  const { show, withdraw, names, currentComponentList } = openPage();
+  const { show, withdraw, listNames, currentComponentList } = openPage();
   show('Menu', { isShow: true });
   withdraw('Menu');
   expect(currentComponentList.value[0]!.options.isShow).toBe(false);
   await vi.advanceTimersByTimeAsync(190);
-  expect(names()).toEqual(['Menu']);
+  expect(listNames()).toEqual(['Menu']);
   await vi.advanceTimersByTimeAsync(20);
-  expect(names()).toEqual([]);
+  expect(listNames()).toEqual([]);
 });

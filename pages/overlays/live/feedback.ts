@@ -138,8 +138,8 @@ export function tipsOf(data: AnswerData): Tips {
   const text = handlerTipsContent(data.tipsContent);
   const { current, next, hasChanged } = titleOf(data);
   const name = (hasChanged && current.name) || next.name;
-  const isBehind = (data.labelPosition ?? LabelPosition.Back) === LabelPosition.Back;
-  const hasTitle = label !== LabelLevel.None && isBehind && name;
+  const isTitleBehind = (data.labelPosition ?? LabelPosition.Back) === LabelPosition.Back;
+  const hasTitle = label !== LabelLevel.None && isTitleBehind && name;
   const tips: Tips = { text: adaptTips(type, text), title: hasTitle ? `【${name}】` : undefined };
   if (type === AnswerType.AnswerWrong && !isPlayBack && rightAnswer !== selfAnswer) {
     const clipAnswer = (answer?: string) => clipByDisplayWidth(String(answer ?? ''), 0, ANSWER_CLIP_WIDTH);

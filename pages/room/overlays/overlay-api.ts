@@ -373,17 +373,17 @@ export class CommonUIApi {
   }
 
   /** Feedback on an answer: the lesson goes on when it has closed. */
-  private createFeedbackRules(params: Params, finishedLog: string, closedLog: string): Rules {
+  private createFeedbackRules(params: Params, finishedText: string, closedText: string): Rules {
     return getView => ({
       onCloseClick: withLoggedErrors(async () => {
         const { resultFeedbackFinish } = params;
         try {
           if (typeof resultFeedbackFinish === 'function') {
-            log(LOG_PREFIX + finishedLog);
+            log(LOG_PREFIX + finishedText);
             resultFeedbackFinish();
           }
         } finally {
-          log(LOG_PREFIX, getView()?.name, closedLog);
+          log(LOG_PREFIX, getView()?.name, closedText);
           await getView()?.destroy();
         }
       }),

@@ -34,7 +34,7 @@ test('storing the same value again notifies watchers, and numbers given as text 
   await store.dispatch('hotChat/SET_DISPLAY_CHAT_TIME', 3);
   expect(onChange).toHaveBeenCalledTimes(2);
   expect(store.state.microLevel).toBe(7);
-  expect(store.module('hotChat')).toMatchObject({ DISPLAY_CHAT_TIME: 3000 });
+  expect(store.getModuleState('hotChat')).toMatchObject({ DISPLAY_CHAT_TIME: 3000 });
 });
 
 test('a mutation changes the state as its payload says, and tells no other page', async () => {

@@ -43,7 +43,7 @@ export function subscribeStoreSync(
     }
   };
   try {
-    for (const event of STORE_CHANGE_EVENTS) bus.on(event, applyChange);
+    for (const eventName of STORE_CHANGE_EVENTS) bus.on(eventName, applyChange);
   } catch (error) {
     console.error('[store]', error);
   }
