@@ -1,5 +1,5 @@
 /** The log of this page, by module. */
-import { getModuleLogger, installPageLogging } from '../../room/kernel/logger';
+import { installPageLogging, moduleLog } from '../../room/kernel/logger';
 
 export const loggerModules = {
   pages: '[AI] pages',
@@ -38,7 +38,7 @@ export function stuloggerRegister(): void {
   });
 }
 
-export const overlayLog = getModuleLogger(loggerModules.commonui);
-export const pagesLog = getModuleLogger(loggerModules.pages);
-export const methodLog = getModuleLogger(loggerModules.invokeMethod);
-export const viewLog = getModuleLogger('proxyBVManager');
+export const overlayLog = moduleLog(loggerModules.commonui);
+export const pagesLog = moduleLog(loggerModules.pages);
+export const methodLog = moduleLog(loggerModules.invokeMethod);
+export const viewLog = moduleLog('proxyBVManager');

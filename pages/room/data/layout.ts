@@ -28,7 +28,7 @@ interface Look {
   ratio?: string;
 }
 
-export function createArea(
+export function area(
   description: keyof typeof ViewId,
   [x, y, width, height]: Place,
   { corner = 0, priority = 0, colour, ratio }: Look = {},
@@ -54,19 +54,19 @@ const PANEL_COLOUR = '#343450';
 
 /** The side beside the courseware: the region "side", under the name that pages know. */
 const func: LayoutNode = {
-  ...createArea('side', [0.798, 0.014, 0.195, 0.974], { priority: 1 }, [
-    createArea('teacherAvatar', [0, 0, 1, 0.271], { colour: PANEL_COLOUR }),
-    createArea('myPreview', [0, 0.271, 1, 0.374], { corner: 8, priority: 2, colour: 'transparent' }),
+  ...area('side', [0.798, 0.014, 0.195, 0.974], { priority: 1 }, [
+    area('teacherAvatar', [0, 0, 1, 0.271], { colour: PANEL_COLOUR }),
+    area('myPreview', [0, 0.271, 1, 0.374], { corner: 8, priority: 2, colour: 'transparent' }),
   ]),
   description: 'func',
 };
 
 export const DefaultRoomLayout: { room: LayoutNode } = {
-  room: createArea('room', [0, 0, 1, 1], { colour: '#262332', ratio: '1080:700' }, [
-    createArea('header', [0, 0, 1, 0.07], { colour: PANEL_COLOUR }),
-    createArea('main', [0, 0.07, 1, 0.93], {}, [
-      createArea('center', [0.007, 0.014, 0.783, 0.974], { corner: 8, colour: PANEL_COLOUR }, [
-        createArea('course', [0, 0, 1, 1], { corner: 8, colour: PANEL_COLOUR }),
+  room: area('room', [0, 0, 1, 1], { colour: '#262332', ratio: '1080:700' }, [
+    area('header', [0, 0, 1, 0.07], { colour: PANEL_COLOUR }),
+    area('main', [0, 0.07, 1, 0.93], {}, [
+      area('center', [0.007, 0.014, 0.783, 0.974], { corner: 8, colour: PANEL_COLOUR }, [
+        area('course', [0, 0, 1, 1], { corner: 8, colour: PANEL_COLOUR }),
       ]),
       func,
     ]),

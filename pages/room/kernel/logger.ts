@@ -62,7 +62,7 @@ function createModuleLogger(
 }
 
 /** Without a page logger, or for a module that it doesn't know, nothing happens. */
-export function getModuleLogger(moduleName: string): ModuleLogger {
+export function moduleLog(moduleName: string): ModuleLogger {
   const forwardAt =
     (level: Level): Log =>
     (...values) =>
@@ -73,7 +73,7 @@ export function getModuleLogger(moduleName: string): ModuleLogger {
 const createLogMethod =
   (level: Level) =>
   (moduleName: StuLoggerModule, ...values: unknown[]) =>
-    getModuleLogger(moduleName)[level](...values);
+    moduleLog(moduleName)[level](...values);
 
 export const RoomLogger = {
   info: createLogMethod('info'),
