@@ -14,8 +14,8 @@ export interface LiveExerciseData {
 
 /** Letters may have been given in any order, and with commas between them. */
 export const sortLetters = (letters: string): string => [...letters.replaceAll(',', '')].sort().join('');
-export const isRight = (selectedLetters: string, answer: string): boolean =>
-  sortLetters(selectedLetters) === sortLetters(answer);
+export const isRight = (selected: string, answer: string): boolean =>
+  sortLetters(selected) === sortLetters(answer);
 
 /** What is chosen after a press on an option: letters in the order of the options. */
 export function choose(
