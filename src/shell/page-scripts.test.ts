@@ -2,7 +2,7 @@ import ts from 'typescript';
 import { expect, test } from 'vitest';
 import { FRAME_SCRIPT } from './in-page/frame-script';
 import { OWN_HISTORY_SCRIPT } from './in-page/own-history';
-import { makePortConfig, pageScript } from './in-page/port-script';
+import { makePageScript, makePortConfig } from './in-page/port-script';
 import { pageGuardScript } from './network/page-guard';
 import { pageShimScript } from './network/page-shim';
 import { pageUploadsScript } from './network/page-uploads';
@@ -11,7 +11,7 @@ import { hostPageHtml } from './windows/host-page';
 const scripts: Record<string, string> = {
   'frame-script.js': FRAME_SCRIPT,
   'own-history.js': OWN_HISTORY_SCRIPT,
-  'port-script.js': pageScript(makePortConfig({} as never), ''),
+  'port-script.js': makePageScript(makePortConfig({} as never), ''),
   'page-guard.js': pageGuardScript([], []),
   'page-shim.js': pageShimScript([]),
   'page-uploads.js': pageUploadsScript(),

@@ -23,14 +23,14 @@ export class DesktopShell implements Shell {
     isCourseware: url => this.network.isCourseware(url),
   });
   readonly network: ShellNetwork = new ShellNetwork({
-    cacheFolder: () => this.application.cacheFolder,
-    userAgent: () => this.windows.defaultUserAgent,
-    certificateRefused: (details, error) =>
+    getCacheFolder: () => this.application.cacheFolder,
+    getUserAgent: () => this.windows.defaultUserAgent,
+    onCertificateRefused: (details, error) =>
       this.application.emit('certificate-error', details.page, details.url, error, () => {}),
   });
   readonly desktop = new ShellDesktop({
     programs: this.application.children,
-    appUserModelId: () => this.application.appUserModelId,
+    getAppUserModelId: () => this.application.appUserModelId,
   });
   readonly power: Power =
     process.platform === 'win32' ? new WindowsPower() : new ShellPower(this.application.children);
@@ -43,7 +43,7 @@ export class DesktopShell implements Shell {
     this.network.reserve(RESERVED_HOST, request => this.windows.answerReserved(request));
     this.application.connect({
       startEngine: options => startEngine(options, hostPageHtml()),
-      engineSettings: () => this.network.engineSettings(),
+      readEngineSettings: () => this.network.engineSettings(),
       attach: engine => this.attach(engine),
       closeWindows: () => this.windows.closeAll(),
     });

@@ -63,7 +63,7 @@ export type ApplicationEvents = {
   'page-process-gone': [Page, ProcessGoneDetails];
   'child-process-gone': [ProcessGoneDetails];
   /** The engine has already refused the certificate; `answer` can't change that. */
-  'certificate-error': [Page | null, url: string, error: string, answer: (trust: boolean) => void];
+  'certificate-error': [Page | null, url: string, error: string, answer: (isTrusted: boolean) => void];
 };
 
 export interface ProcessMetric {

@@ -13,7 +13,7 @@ test('a browser that is too old for the client is refused', async () => {
   application.setPath('userData', folder);
   application.connect({
     startEngine: async () => engine,
-    engineSettings: async () => ({ switches: [], preferences: {}, localState: {} }),
+    readEngineSettings: async () => ({ switches: [], preferences: {}, localState: {} }),
   } as never as ApplicationParts);
   await expect(application.start()).rejects.toThrow('Chrome/109.0.5414.120 is too old');
 });

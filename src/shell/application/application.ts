@@ -2,7 +2,7 @@ import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Events } from '../../vocabulary/emitter';
 import { Switches } from '../engine/command-line-switches';
-import { crashFolder, watchHelpers } from '../engine/crashed-helpers';
+import { crashFolderOf, watchHelpers } from '../engine/crashed-helpers';
 import { hasDisplay } from '../engine/display';
 import type { RunningEngine, StartEngine } from '../engine/engine-start';
 import { isTooOld } from '../engine/find-browser';
@@ -24,13 +24,13 @@ import { isProfileInUse, waitForFreeProfile } from './profile-in-use';
 import { scheduleRelaunch, waitForPredecessor } from './relaunch';
 import { registerSchemeHandler } from './scheme-handler';
 import { SingleInstance } from './single-instance';
-import { engineCacheFolder, findFolder } from './system-folders';
+import { findEngineCacheFolder, findFolder } from './system-folders';
 
 /** What the application needs of the other parts of the shell. */
 export interface ApplicationParts {
   startEngine: StartEngine;
   /** Asked right before the engine starts. */
-  engineSettings(): Promise<{
+  readEngineSettings(): Promise<{
     switches: Iterable<readonly [name: string, value: string]>;
     preferences: Record<string, unknown>;
     localState: Record<string, unknown>;
@@ -103,11 +103,11 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   }
 
   get crashFolder(): string {
-    return crashFolder(this.profileFolder);
+    return crashFolderOf(this.profileFolder);
   }
 
   get cacheFolder(): string {
-    return engineCacheFolder(this.profileFolder);
+    return findEngineCacheFolder(this.profileFolder);
   }
 
   requestSingleInstanceLock(): boolean {
@@ -160,7 +160,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     // The terminal that the client was started from may close. Later output is lost then, but must not end the
     // client.
     for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
-    const settings = await this.parts.engineSettings();
+    const settings = await this.parts.readEngineSettings();
     const harmlessSwitches = [...this.switches].filter(([name]) => !HARMFUL_SWITCHES.has(name));
     const switches = new Switches().addAll(harmlessSwitches).addAll(settings.switches);
     switches.add('disk-cache-dir', this.cacheFolder);
@@ -210,18 +210,18 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   }
 
   /** False when a listener keeps the client open. */
-  private async askListeners(event: 'before-quit' | 'will-quit'): Promise<boolean> {
-    const question = new PreventableEnd();
-    this.emit(event, question);
-    if (question.hasWork) await question.whenWorkDone(QUIT_WAIT_LIMIT_MS);
-    return !question.isPrevented;
+  private async askListeners(eventName: 'before-quit' | 'will-quit'): Promise<boolean> {
+    const quitEvent = new PreventableEnd();
+    this.emit(eventName, quitEvent);
+    if (quitEvent.hasWork) await quitEvent.whenWorkDone(QUIT_WAIT_LIMIT_MS);
+    return !quitEvent.isPrevented;
   }
 
   private async closeAndExit(exitCode: number): Promise<void> {
     this.isEnding = true;
     await this.engine?.close();
     this.emit('quit', exitCode);
-    if (this.lateStartArgv) this.relaunch({ args: this.relaunchArguments(this.lateStartArgv) });
+    if (this.lateStartArgv) this.relaunch({ args: this.toRelaunchArguments(this.lateStartArgv) });
     endProcess(exitCode);
   }
 
@@ -231,12 +231,12 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     endProcess(code);
   }
 
-  relaunch({ args = this.relaunchArguments(this.argv) }: { args?: string[] } = {}): void {
+  relaunch({ args = this.toRelaunchArguments(this.argv) }: { args?: string[] } = {}): void {
     scheduleRelaunch(args);
   }
 
   /** An installed program contains its script, whose path is no argument then. */
-  private relaunchArguments([, script = '', ...args]: readonly string[]): string[] {
+  private toRelaunchArguments([, script = '', ...args]: readonly string[]): string[] {
     return this.isPackaged ? args : [script, ...args];
   }
 
@@ -269,11 +269,11 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
   }
 
   setAsDefaultProtocolClient(scheme: string): boolean {
-    return registerSchemeHandler(scheme, this.name, [this.execPath, ...this.launchArguments()]);
+    return registerSchemeHandler(scheme, this.name, [this.execPath, ...this.getScriptArguments()]);
   }
 
   /** The arguments after the program's path with which this client can be started again. */
-  private launchArguments(): string[] {
+  private getScriptArguments(): string[] {
     return this.isPackaged ? [] : [...process.execArgv, ...this.argv.slice(1, 2)];
   }
 

@@ -17,12 +17,15 @@ export function noteEngineVersion(product: string): void {
 }
 
 function readVersion(): string {
-  const program = findBrowser();
-  if (!program) return '';
+  const browserPath = findBrowser();
+  if (!browserPath) return '';
   try {
     // On Windows the program doesn't print its version.
-    if (process.platform === 'win32') return versionBeside(program);
-    const output = execFileSync(browserBinary(program), ['--version'], { encoding: 'utf8', timeout: 5000 });
+    if (process.platform === 'win32') return versionBeside(browserPath);
+    const output = execFileSync(browserBinary(browserPath), ['--version'], {
+      encoding: 'utf8',
+      timeout: 5000,
+    });
     return versionIn(output);
   } catch {
     return '';

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { isRunning, ownIdentity, type ProcessIdentity } from './process-identity';
+import { isRunning, type ProcessIdentity, readOwnIdentity } from './process-identity';
 
 /** A lock that one process at a time has. It is free again when that one has ended, however it ended. */
 export interface InstanceLock {
@@ -47,7 +47,7 @@ class OpenFileLock implements InstanceLock {
 export class NumberedLock implements InstanceLock {
   constructor(
     private readonly folder: string,
-    private readonly self: ProcessIdentity = ownIdentity(),
+    private readonly self: ProcessIdentity = readOwnIdentity(),
   ) {}
 
   take(): boolean {

@@ -35,12 +35,12 @@ export class ProcessMetrics {
   private async measure(engine: RunningEngine | null): Promise<ProcessMetric[]> {
     const processes = [readOwnCpuTime(), ...(engine ? await readEngineCpuTimes(engine) : [])];
     const now = performance.now();
-    const memory = await readMemory(processes.map(({ pid }) => pid));
+    const memoryByPid = await readMemory(processes.map(({ pid }) => pid));
     const metrics = processes.map(({ pid, type, cpuSeconds }) => {
       const last = this.lastMeasurements.get(pid);
       const elapsedMs = last ? now - last.measuredAt : 0;
       const cpu = last ? (100 * 1000 * Math.max(0, cpuSeconds - last.cpuSeconds)) / elapsedMs : 0;
-      return { pid, type, cpu, ...(memory.get(pid) ?? NO_MEMORY) };
+      return { pid, type, cpu, ...(memoryByPid.get(pid) ?? NO_MEMORY) };
     });
     this.lastMeasurements = new Map(
       processes.map(({ pid, cpuSeconds }) => [pid, { cpuSeconds, measuredAt: now }]),
@@ -83,11 +83,11 @@ async function readLinuxMemory(pid: number): Promise<[number, MemoryUse]> {
 }
 
 function readWindowsMemory(pid: number): [number, MemoryUse] {
-  const [QUERY_LIMITED_INFORMATION, SIZE] = [0x1000, 72];
+  const [QUERY_LIMITED_INFORMATION, COUNTERS_SIZE] = [0x1000, 72];
   const counters = { WorkingSetSize: 0, PeakWorkingSetSize: 0, PagefileUsage: 0 };
   const handle = openProcess(QUERY_LIMITED_INFORMATION, 0, pid);
   if (handle) {
-    getProcessMemory(handle, counters, SIZE);
+    getProcessMemory(handle, counters, COUNTERS_SIZE);
     closeHandle(handle);
   }
   const toKilobytes = (bytes: number) => Math.round(bytes / 1024);

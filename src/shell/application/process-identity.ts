@@ -11,7 +11,7 @@ export interface ProcessIdentity {
 
 const CLOCK_TOLERANCE_MS = 2000;
 
-export function ownIdentity(): ProcessIdentity {
+export function readOwnIdentity(): ProcessIdentity {
   return { pid: process.pid, started: readLinuxStartTime(process.pid) ?? Math.round(performance.timeOrigin) };
 }
 

@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
-import { isRunning, ownIdentity } from './process-identity';
+import { isRunning, readOwnIdentity } from './process-identity';
 
 /** Names the process that a new start replaces, so that it waits for the end of that one instead of giving way. */
 const PREDECESSOR_VARIABLE = 'VELMORA_PREDECESSOR';
-const END_LIMIT_MS = 5000;
+const PREDECESSOR_WAIT_LIMIT_MS = 5000;
 
 let nextArguments: string[] | null = null;
 
@@ -15,7 +15,7 @@ export function scheduleRelaunch(newArguments: string[]): void {
 }
 
 function startAgain(): void {
-  const env = { ...process.env, [PREDECESSOR_VARIABLE]: JSON.stringify(ownIdentity()) };
+  const env = { ...process.env, [PREDECESSOR_VARIABLE]: JSON.stringify(readOwnIdentity()) };
   spawn(process.execPath, [...process.execArgv, ...(nextArguments ?? [])], {
     env,
     detached: true,
@@ -25,11 +25,11 @@ function startAgain(): void {
 
 /** Blocks a relaunched client until the one before it has ended. */
 export function waitForPredecessor(): void {
-  const predecessor = process.env[PREDECESSOR_VARIABLE];
-  if (!predecessor) return;
+  const predecessorJson = process.env[PREDECESSOR_VARIABLE];
+  if (!predecessorJson) return;
   delete process.env[PREDECESSOR_VARIABLE];
-  const deadline = performance.now() + END_LIMIT_MS;
+  const deadline = performance.now() + PREDECESSOR_WAIT_LIMIT_MS;
   const sleepCell = new Int32Array(new SharedArrayBuffer(4));
-  while (performance.now() < deadline && isRunning(JSON.parse(predecessor)))
+  while (performance.now() < deadline && isRunning(JSON.parse(predecessorJson)))
     Atomics.wait(sleepCell, 0, 0, 20);
 }

@@ -9,10 +9,10 @@ import { readKeySync } from '../desktop/registry-export';
  * Has the desktop open addresses of the scheme with this client. Called at every start, so it writes nothing if the entry
  * is there already. On macOS the program's bundle declares its schemes.
  */
-export function registerSchemeHandler(scheme: string, name: string, command: readonly string[]): boolean {
+export function registerSchemeHandler(scheme: string, appName: string, command: readonly string[]): boolean {
   if (!/^[a-z][a-z0-9+.-]*$/i.test(scheme)) return false;
   try {
-    if (process.platform === 'linux') return registerOnLinux(scheme, name, command);
+    if (process.platform === 'linux') return registerOnLinux(scheme, appName, command);
     if (process.platform === 'win32') return registerOnWindows(scheme, command);
   } catch (error) {
     console.warn(`the desktop did not take the client as handler of "${scheme}":`, String(error));
@@ -20,10 +20,10 @@ export function registerSchemeHandler(scheme: string, name: string, command: rea
   return false;
 }
 
-function registerOnLinux(scheme: string, name: string, command: readonly string[]): boolean {
+function registerOnLinux(scheme: string, appName: string, command: readonly string[]): boolean {
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications');
-  const fileName = `${name}-${scheme}.desktop`;
-  const entry = desktopEntry(scheme, name, command);
+  const fileName = `${appName}-${scheme}.desktop`;
+  const entry = createDesktopEntry(scheme, appName, command);
   const path = join(folder, fileName);
   if (existsSync(path) && readFileSync(path, 'utf8') === entry) return true;
   mkdirSync(folder, { recursive: true });
@@ -39,11 +39,11 @@ function registerOnLinux(scheme: string, name: string, command: readonly string[
   return true;
 }
 
-export function desktopEntry(scheme: string, name: string, command: readonly string[]): string {
+export function createDesktopEntry(scheme: string, appName: string, command: readonly string[]): string {
   return [
     '[Desktop Entry]',
     'Type=Application',
-    `Name=${name}`,
+    `Name=${appName}`,
     `Exec=${command.map(quote).join(' ')} %u`,
     `MimeType=x-scheme-handler/${scheme};`,
     'NoDisplay=true',

@@ -19,14 +19,14 @@ afterEach(() => removeFolder(folder));
 const isWindows = process.platform === 'win32';
 
 /** Asks for the lock at the given time, says how that went, and stays. */
-function startClient(time: string): ChildProcess {
+function startClient(startTime: string): ChildProcess {
   const script = `
     import { SingleInstance } from ${JSON.stringify(pathToFileURL(join(import.meta.dirname, 'single-instance.ts')))};
-    const at = Number(process.argv[2]);
-    while (Date.now() < at);
+    const startTime = Number(process.argv[2]);
+    while (Date.now() < startTime);
     process.stdout.write(new SingleInstance(process.argv[1]).acquire([]) ? 'won' : 'lost');
     setInterval(() => {}, 1000);`;
-  return spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script, folder, time]);
+  return spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', script, folder, startTime]);
 }
 
 const readAnswer = async (child: ChildProcess) => String((await once(child.stdout!, 'data'))[0]);

@@ -1,7 +1,7 @@
 import { normalize } from 'node:path';
 import { expect, test } from 'vitest';
-import { desktopEntry } from './scheme-handler';
-import { findFolder, readUserDirs } from './system-folders';
+import { createDesktopEntry } from './scheme-handler';
+import { findFolder, readUserFolder } from './system-folders';
 
 const facts = { env: {}, home: '/home/u', findMovedFolder: () => undefined };
 
@@ -16,12 +16,16 @@ test.each([
 
 test('a folder that the user has moved is found', () => {
   const text = '# comment\nXDG_DESKTOP_DIR="$HOME/桌面"\nXDG_DOCUMENTS_DIR="/data/documents"\n';
-  expect(readUserDirs(text, 'XDG_DESKTOP_DIR', '/home/u')).toBe('/home/u/桌面');
-  expect(readUserDirs(text, 'XDG_DOCUMENTS_DIR', '/home/u')).toBe('/data/documents');
-  expect(readUserDirs(text, 'XDG_DOWNLOAD_DIR', '/home/u')).toBeUndefined();
+  expect(readUserFolder(text, 'XDG_DESKTOP_DIR', '/home/u')).toBe('/home/u/桌面');
+  expect(readUserFolder(text, 'XDG_DOCUMENTS_DIR', '/home/u')).toBe('/data/documents');
+  expect(readUserFolder(text, 'XDG_DOWNLOAD_DIR', '/home/u')).toBeUndefined();
 });
 
 test('the desktop entry escapes special characters in the command of the program, and leaves a plain path alone', () => {
-  const entry = desktopEntry('velmora', 'Velmora', ['/opt/velmora', '/opt/my "app"/node', '/opt/$x/100%.js']);
+  const entry = createDesktopEntry('velmora', 'Velmora', [
+    '/opt/velmora',
+    '/opt/my "app"/node',
+    '/opt/$x/100%.js',
+  ]);
   expect(entry).toContain('Exec=/opt/velmora "/opt/my \\\\"app\\\\"/node" "/opt/\\\\$x/100%%.js" %u\n');
 });

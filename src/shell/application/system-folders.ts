@@ -17,7 +17,7 @@ export interface FolderFacts {
 /** Reads the facts anew at each call, so that a folder that the user has just moved is found. */
 export function findFolder(
   name: Exclude<FolderName, 'userData'>,
-  facts: FolderFacts = systemFacts(),
+  facts: FolderFacts = readSystemFacts(),
 ): string {
   const { platform, env, home } = facts;
   switch (name) {
@@ -38,7 +38,7 @@ export function findFolder(
     case 'exe':
       return process.execPath;
     case 'resources':
-      return resourcesFolder();
+      return findResourcesFolder();
   }
 }
 
@@ -47,7 +47,10 @@ export function findFolder(
  * the profile in the folder for settings. On Windows it is the profile, unless that is on a server: while the server is
  * silent, no page could load anything.
  */
-export function engineCacheFolder(profileFolder: string, { platform, env, home } = systemFacts()): string {
+export function findEngineCacheFolder(
+  profileFolder: string,
+  { platform, env, home } = readSystemFacts(),
+): string {
   if (profileFolder.startsWith('\\\\'))
     return join(home, 'AppData/Local', basename(dirname(profileFolder)), basename(profileFolder));
   const [settingsFolder, cachesFolder] =
@@ -59,12 +62,12 @@ export function engineCacheFolder(profileFolder: string, { platform, env, home }
 }
 
 /** The folder beside the packaged program; in a development start that of the started script. */
-function resourcesFolder(): string {
+function findResourcesFolder(): string {
   const packagedFolder = join(dirname(process.execPath), 'resources');
   return existsSync(packagedFolder) ? packagedFolder : dirname(process.argv[1] ?? process.execPath);
 }
 
-function systemFacts(): FolderFacts {
+function readSystemFacts(): FolderFacts {
   const { env, platform } = process;
   const home = homedir();
   const findMovedFolder = (folder: UserFolder) =>
@@ -76,7 +79,7 @@ function systemFacts(): FolderFacts {
   return { platform, env, home, findMovedFolder };
 }
 
-const LINUX_NAMES = {
+const XDG_VARIABLES = {
   desktop: 'XDG_DESKTOP_DIR',
   documents: 'XDG_DOCUMENTS_DIR',
   downloads: 'XDG_DOWNLOAD_DIR',
@@ -84,16 +87,18 @@ const LINUX_NAMES = {
 
 function readLinuxFolder(folder: UserFolder, home: string, env: NodeJS.ProcessEnv): string | undefined {
   const path = join(env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs');
-  return existsSync(path) ? readUserDirs(readFileSync(path, 'utf8'), LINUX_NAMES[folder], home) : undefined;
+  return existsSync(path)
+    ? readUserFolder(readFileSync(path, 'utf8'), XDG_VARIABLES[folder], home)
+    : undefined;
 }
 
 /** Lines read: XDG_DESKTOP_DIR="$HOME/Schreibtisch" */
-export function readUserDirs(text: string, name: string, home: string): string | undefined {
-  const value = new RegExp(`^${name}="(.+)"$`, 'm').exec(text)?.[1];
+export function readUserFolder(text: string, variable: string, home: string): string | undefined {
+  const value = new RegExp(`^${variable}="(.+)"$`, 'm').exec(text)?.[1];
   return value?.replace(/^\$HOME(?=\/|$)/, () => home);
 }
 
-const WINDOWS_NAMES = {
+const WINDOWS_VALUE_NAMES = {
   desktop: 'desktop',
   documents: 'personal',
   downloads: '{374de290-123f-4565-9164-39c4925e467b}',
@@ -107,6 +112,6 @@ function readWindowsFolder(folder: UserFolder, env: NodeJS.ProcessEnv): string |
   const now = performance.now();
   if (!cache || now - cache.readAt > CACHE_MAX_AGE_MS)
     cache = { values: readKeySync(SHELL_FOLDERS_KEY), readAt: now };
-  const value = cache.values.get(WINDOWS_NAMES[folder]);
+  const value = cache.values.get(WINDOWS_VALUE_NAMES[folder]);
   return value?.replace(/%([^%]+)%/g, (whole, name: string) => env[name] ?? whole);
 }

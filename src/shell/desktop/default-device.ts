@@ -37,7 +37,7 @@ const readDevices = (output: string): SoundDevice[] =>
  * The device to which the browser gives this label. It adds an id such as "(046d:0a44)" or "(Bluetooth)" to a device's
  * name, and puts "Communications - " before that of the default device for calls.
  */
-export function deviceWithLabel<Device extends { name: string }>(
+export function findDeviceByLabel<Device extends { name: string }>(
   label: string,
   devices: Device[],
 ): Device | undefined {
@@ -52,7 +52,7 @@ export function deviceWithLabel<Device extends { name: string }>(
 /** Makes the device with the browser's label the system's default. */
 export async function setDefaultDevice(kind: SoundDeviceKind, label: string): Promise<void> {
   const systemDevices = process.platform === 'win32' ? windowsDevices : pulseDevices;
-  const device = deviceWithLabel(label, await systemDevices.list(kind));
+  const device = findDeviceByLabel(label, await systemDevices.list(kind));
   if (!device) throw new ShellError('refused', `the system has no device "${label}"`);
   await systemDevices.setDefault(kind, device.id);
 }

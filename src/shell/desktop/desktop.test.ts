@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { deviceWithLabel } from './default-device';
+import { findDeviceByLabel } from './default-device';
 import { zenityArguments } from './dialogs';
 import { readLoginLine } from './power';
 import { decodeOutput } from './programs';
@@ -10,37 +10,39 @@ import { FileRegistry } from './registry';
 import { isPressed, type KeyPress } from './shortcuts';
 import { readMuted, readPercent } from './volume';
 
-const press = (text: string, key: string, code: string): KeyPress => ({
+const createKeyPress = (modifiers: string, key: string, code: string): KeyPress => ({
   key,
   code,
-  control: text.includes('c'),
-  command: text.includes('m'),
-  alt: text.includes('a'),
-  shift: text.includes('s'),
+  control: modifiers.includes('c'),
+  command: modifiers.includes('m'),
+  alt: modifiers.includes('a'),
+  shift: modifiers.includes('s'),
 });
 
 test.each([
-  ['CommandOrControl+Shift+Z', press('cs', 'Z', 'KeyZ'), 'win32', true],
-  ['CommandOrControl+Shift+Z', press('ms', 'z', 'KeyZ'), 'darwin', true],
-  ['CommandOrControl+Shift+Z', press('cs', 'Z', 'KeyZ'), 'darwin', false],
-  ['CommandOrControl+Shift+Z', press('c', 'z', 'KeyZ'), 'win32', false],
-  ['CommandOrControl+Shift+Z', press('csa', 'Z', 'KeyZ'), 'win32', false],
-  ['Ctrl+Shift+1', press('cs', '!', 'Digit1'), 'linux', true],
-  ['Ctrl+K', press('c', 'Process', 'KeyK'), 'win32', true],
-  ['F12', press('', 'F12', 'F12'), 'linux', true],
-] as const)('%s is pressed by %o on %s: %s', (accelerator, pressed, platform, expected) => {
-  expect(isPressed(accelerator, pressed, platform)).toBe(expected);
+  ['CommandOrControl+Shift+Z', createKeyPress('cs', 'Z', 'KeyZ'), 'win32', true],
+  ['CommandOrControl+Shift+Z', createKeyPress('ms', 'z', 'KeyZ'), 'darwin', true],
+  ['CommandOrControl+Shift+Z', createKeyPress('cs', 'Z', 'KeyZ'), 'darwin', false],
+  ['CommandOrControl+Shift+Z', createKeyPress('c', 'z', 'KeyZ'), 'win32', false],
+  ['CommandOrControl+Shift+Z', createKeyPress('csa', 'Z', 'KeyZ'), 'win32', false],
+  ['Ctrl+Shift+1', createKeyPress('cs', '!', 'Digit1'), 'linux', true],
+  ['Ctrl+K', createKeyPress('c', 'Process', 'KeyK'), 'win32', true],
+  ['F12', createKeyPress('', 'F12', 'F12'), 'linux', true],
+] as const)('%s is pressed by %o on %s: %s', (accelerator, keyPress, platform, isMatch) => {
+  expect(isPressed(accelerator, keyPress, platform)).toBe(isMatch);
 });
 
 test('volume, mute, sleep and lock states are read from the output of system tools', () => {
-  const pulse = 'Volume: front-left: 32768 /  50% / -18.06 dB,   front-right: 32768 /  50% / -18.06 dB';
-  expect([pulse, 'Mono: Playback 40 [63%] [-23.00dB] [on]', '37\n'].map(readPercent)).toEqual([50, 63, 37]);
+  const pulseOutput = 'Volume: front-left: 32768 /  50% / -18.06 dB,   front-right: 32768 /  50% / -18.06 dB';
+  expect([pulseOutput, 'Mono: Playback 40 [63%] [-23.00dB] [on]', '37\n'].map(readPercent)).toEqual([
+    50, 63, 37,
+  ]);
   expect(['Mute: yes', 'Mono: 40 [63%] [off]', 'True\r\n'].map(readMuted)).toEqual([true, true, true]);
   expect(['Mute: no', 'Mono: 40 [63%] [on]', 'False\r\n'].map(readMuted)).toEqual([false, false, false]);
-  const manager = '/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep';
-  expect([`${manager} (true,)`, `${manager} (false,)`].map(readLoginLine)).toEqual(['suspend', 'resume']);
-  const hint = "PropertiesChanged ('org.freedesktop.login1.Session', {'LockedHint': <true>}, @as [])";
-  expect([hint, hint.replace('true', 'false'), 'other'].map(readLoginLine)).toEqual([
+  const sleepLine = '/org/freedesktop/login1: org.freedesktop.login1.Manager.PrepareForSleep';
+  expect([`${sleepLine} (true,)`, `${sleepLine} (false,)`].map(readLoginLine)).toEqual(['suspend', 'resume']);
+  const lockLine = "PropertiesChanged ('org.freedesktop.login1.Session', {'LockedHint': <true>}, @as [])";
+  expect([lockLine, lockLine.replace('true', 'false'), 'other'].map(readLoginLine)).toEqual([
     'lock-screen',
     'unlock-screen',
     undefined,
@@ -50,8 +52,8 @@ test('volume, mute, sleep and lock states are read from the output of system too
 
 test('the file that replaces the registry loses no write and survives damage', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'velmora-registry-'));
-  const file = join(folder, 'registry.json');
-  const registry = new FileRegistry(() => file);
+  const path = join(folder, 'registry.json');
+  const registry = new FileRegistry(() => path);
   const key = 'HKCU\\Software\\velmora';
   expect(await registry.read(key, 'a')).toBe('');
   const names = Array.from({ length: 20 }, (_, i) => `n${i}`);
@@ -61,7 +63,7 @@ test('the file that replaces the registry loses no write and survives damage', a
   expect(new Set(await Promise.all(names.map(name => registry.read(key.toUpperCase(), name))))).toEqual(
     new Set([String(2n ** 60n)]),
   );
-  writeFileSync(file, readFileSync(file, 'utf8').slice(0, 40));
+  writeFileSync(path, readFileSync(path, 'utf8').slice(0, 40));
   expect(await registry.read(key, 'n1')).toBe('');
   await registry.write(key, { a: { value: 'b', type: 'REG_SZ' } });
   expect(await registry.read(key, 'a')).toBe('b');
@@ -88,5 +90,5 @@ test.each([
   ['Headset', undefined],
 ])('the device that the browser calls "%s" is "%s"', (label, name) => {
   const devices = [{ name: 'USB Headset Mic' }, { name: '扬声器 (USB Headset)' }, { name: '耳机 (Buds)' }];
-  expect(deviceWithLabel(label, devices)?.name).toBe(name);
+  expect(findDeviceByLabel(label, devices)?.name).toBe(name);
 });

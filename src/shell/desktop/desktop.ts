@@ -19,7 +19,7 @@ import { setDefaultDevice } from './default-device';
 import { errorBoxCall, openDialogCall } from './dialogs';
 import { notificationCall } from './notification';
 import { findIdleTimeReader, findPowerWatcher } from './power';
-import { isInstalled, type ProgramCall, runProgram, systemProgram, windowsTask } from './programs';
+import { isInstalled, type ProgramCall, runProgram, systemProgram, windowsTaskCall } from './programs';
 import { Shortcuts } from './shortcuts';
 import { blockSleep, findSleepBlocker } from './sleep-blocker';
 import { startTracing, stopTracing } from './tracing';
@@ -29,7 +29,7 @@ import { windowsVolume } from './windows/sound';
 export interface DesktopOwner {
   programs: StartedPrograms;
   /** The id under which notifications appear on Windows. */
-  appUserModelId(): string;
+  getAppUserModelId(): string;
 }
 
 /** The result of `primaryDisplay` while no page is open, as before the first window. */
@@ -43,8 +43,8 @@ const DEFAULT_DISPLAY: Display = {
  * "window-management".
  */
 const PRIMARY_DISPLAY_SCRIPT = `(async () => {
-  const all = await globalThis.getScreenDetails?.().catch(() => undefined);
-  const display = all?.screens.find(({ isPrimary }) => isPrimary) ?? screen;
+  const details = await globalThis.getScreenDetails?.().catch(() => undefined);
+  const display = details?.screens.find(({ isPrimary }) => isPrimary) ?? screen;
   const { width, height, availLeft: x, availTop: y, availWidth, availHeight } = display;
   return {
     size: { width, height },
@@ -106,7 +106,7 @@ export class ShellDesktop implements Desktop {
   }
 
   notify(options: { title: string; body: string; icon?: string }): void {
-    const call = notificationCall(options, this.owner.appUserModelId());
+    const call = notificationCall(options, this.owner.getAppUserModelId());
     if (call) this.runInBackground('notification', call);
     else console.warn(`no notification on this desktop: ${options.title}: ${options.body}`);
   }
@@ -189,7 +189,7 @@ const FACILITIES: Record<DesktopFacility, () => boolean> = {
 /** Opens an address or a whole path: neither begins like an option. */
 function openCall(target: string): ProgramCall {
   if (process.platform === 'darwin') return { program: 'open', args: [target] };
-  if (isWindows()) return windowsTask('open', target);
+  if (isWindows()) return windowsTaskCall('open', target);
   return { program: 'xdg-open', args: [target] };
 }
 
@@ -208,9 +208,9 @@ function showItemCall(path: string): ProgramCall {
   if (!isInstalled('gdbus') || !process.env.DBUS_SESSION_BUS_ADDRESS) return openCall(dirname(path));
   const managerName = 'org.freedesktop.FileManager1';
   const destination = ['--session', '--dest', managerName, '--object-path', '/org/freedesktop/FileManager1'];
-  const item = pathToFileURL(path).href.replaceAll("'", '%27');
+  const itemUrl = pathToFileURL(path).href.replaceAll("'", '%27');
   return {
     program: 'gdbus',
-    args: ['call', ...destination, '--method', `${managerName}.ShowItems`, `['${item}']`, ''],
+    args: ['call', ...destination, '--method', `${managerName}.ShowItems`, `['${itemUrl}']`, ''],
   };
 }

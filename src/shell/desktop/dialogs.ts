@@ -3,15 +3,19 @@ import { existsSync } from 'node:fs';
 import { posix } from 'node:path';
 import { hasDisplay } from '../engine/display';
 import type { OpenDialogOptions } from '../types';
-import { appleScript, isInstalled, type ProgramCall, windowsTask } from './programs';
+import { appleScriptCall, isInstalled, type ProgramCall, windowsTaskCall } from './programs';
 import { attempt, messageBox } from './windows/native';
 
 /** The call that shows an error in a box; null where the system has no program for it. */
 export function errorBoxCall(title: string, text: string): ProgramCall | null {
   if (!hasDisplay()) return null;
-  if (process.platform === 'win32') return windowsTask('errorBox', title, text);
+  if (process.platform === 'win32') return windowsTaskCall('errorBox', title, text);
   if (process.platform === 'darwin') {
-    return appleScript('display alert (item 1 of argv) message (item 2 of argv) as critical', title, text);
+    return appleScriptCall(
+      'display alert (item 1 of argv) message (item 2 of argv) as critical',
+      title,
+      text,
+    );
   }
   if (isInstalled('zenity')) {
     return { program: 'zenity', args: ['--error', '--no-markup', `--title=${title}`, `--text=${text}`] };
@@ -34,7 +38,7 @@ export function showErrorBoxSync(title: string, text: string): void {
 
 /** The call that lets the user choose files; its output has one path per line. */
 export function openDialogCall(options: OpenDialogOptions): ProgramCall | null {
-  if (process.platform === 'win32') return windowsTask('openDialog', JSON.stringify(options));
+  if (process.platform === 'win32') return windowsTaskCall('openDialog', JSON.stringify(options));
   if (process.platform === 'darwin') return macOpenDialogCall(options);
   if (!hasDisplay()) return null;
   if (isInstalled('zenity')) return { program: 'zenity', args: zenityArguments(options) };
@@ -74,18 +78,18 @@ function kdialogArguments(options: OpenDialogOptions): string[] {
 
 function macOpenDialogCall(options: OpenDialogOptions): ProgramCall {
   const kind = hasProperty(options, 'openDirectory') ? 'folder' : 'file';
-  const multiple = hasProperty(options, 'multiSelections') ? ' with multiple selections allowed' : '';
+  const multiplePhrase = hasProperty(options, 'multiSelections') ? ' with multiple selections allowed' : '';
   const { title = '', defaultPath: startFolder = '' } = options;
-  const location = existsSync(startFolder) ? ' default location (POSIX file (item 2 of argv))' : '';
+  const locationPhrase = existsSync(startFolder) ? ' default location (POSIX file (item 2 of argv))' : '';
   const extensions = (options.filters ?? []).flatMap(filter => filter.extensions);
   const hasTypes = kind === 'file' && extensions.length > 0 && !extensions.includes('*');
   const script = `
-    set chosen to choose ${kind} with prompt (item 1 of argv)${location}${hasTypes ? ' of type (items 3 thru -1 of argv)' : ''}${multiple}
+    set chosen to choose ${kind} with prompt (item 1 of argv)${locationPhrase}${hasTypes ? ' of type (items 3 thru -1 of argv)' : ''}${multiplePhrase}
     if class of chosen is not list then set chosen to {chosen}
     set answer to ""
     repeat with one in chosen
       set answer to answer & POSIX path of one & linefeed
     end repeat
     return answer`;
-  return appleScript(script, title, startFolder, ...(hasTypes ? extensions : []));
+  return appleScriptCall(script, title, startFolder, ...(hasTypes ? extensions : []));
 }

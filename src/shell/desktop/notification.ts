@@ -1,13 +1,13 @@
 import { hasDisplay } from '../engine/display';
-import { appleScript, isInstalled, type ProgramCall, windowsTask } from './programs';
+import { appleScriptCall, isInstalled, type ProgramCall, windowsTaskCall } from './programs';
 
 export function notificationCall(
   { title, body, icon = '' }: { title: string; body: string; icon?: string },
   appId: string,
 ): ProgramCall | null {
-  if (process.platform === 'win32') return windowsTask('notify', appId, title, body);
+  if (process.platform === 'win32') return windowsTaskCall('notify', appId, title, body);
   if (process.platform === 'darwin') {
-    return appleScript('display notification (item 2 of argv) with title (item 1 of argv)', title, body);
+    return appleScriptCall('display notification (item 2 of argv) with title (item 1 of argv)', title, body);
   }
   if (!hasDisplay() || !isInstalled('notify-send')) return null;
   return { program: 'notify-send', args: [...(icon ? [`--icon=${icon}`] : []), '--', title, body] };

@@ -30,11 +30,11 @@ const LOGIN_SERVICE = 'org.freedesktop.login1';
 
 /** "... org.freedesktop.login1.Manager.PrepareForSleep (true,)", "... LockedHint': <true>" */
 export function readLoginLine(line: string): PowerEvent | undefined {
-  const sleep = /\.PrepareForSleep \((true|false),?\)/.exec(line)?.[1];
-  if (sleep) return sleep === 'true' ? 'suspend' : 'resume';
-  const locked = /'LockedHint': <(true|false)>/.exec(line)?.[1];
-  if (!locked) return undefined;
-  return locked === 'true' ? 'lock-screen' : 'unlock-screen';
+  const sleepFlag = /\.PrepareForSleep \((true|false),?\)/.exec(line)?.[1];
+  if (sleepFlag) return sleepFlag === 'true' ? 'suspend' : 'resume';
+  const lockFlag = /'LockedHint': <(true|false)>/.exec(line)?.[1];
+  if (!lockFlag) return undefined;
+  return lockFlag === 'true' ? 'lock-screen' : 'unlock-screen';
 }
 
 export function findPowerWatcher(): Watcher | null {
@@ -107,17 +107,17 @@ export function findIdleTimeReader(): { call: ProgramCall; read(output: string):
   }
   if (isInstalled('xprintidle')) return { call: { program: 'xprintidle', args: [] }, read: toSeconds };
   if (!isInstalled('gdbus') || !process.env.DBUS_SESSION_BUS_ADDRESS) return null;
-  const monitor = 'org.gnome.Mutter.IdleMonitor';
-  const path = '/org/gnome/Mutter/IdleMonitor/Core';
+  const monitorName = 'org.gnome.Mutter.IdleMonitor';
+  const objectPath = '/org/gnome/Mutter/IdleMonitor/Core';
   const args = [
     'call',
     '--session',
     '--dest',
-    monitor,
+    monitorName,
     '--object-path',
-    path,
+    objectPath,
     '--method',
-    `${monitor}.GetIdletime`,
+    `${monitorName}.GetIdletime`,
   ];
   return { call: { program: 'gdbus', args }, read: toSeconds };
 }

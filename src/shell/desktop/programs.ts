@@ -45,11 +45,11 @@ export function runProgram({ program, args, env }: ProgramCall): Promise<Program
  * Runs a script that sends its result as a message. It can't print the result: a program that the script has opened may
  * keep the output open.
  */
-function runScript(script: string, args: readonly string[]): Promise<ProgramResult> {
+function runScript(scriptPath: string, args: readonly string[]): Promise<ProgramResult> {
   return new Promise(resolve => {
     const fail = (reason: unknown) => resolve({ code: -1, output: '', error: String(reason) });
     try {
-      const child = fork(script, args);
+      const child = fork(scriptPath, args);
       child.once('message', result => resolve(result as ProgramResult));
       child.once('disconnect', () => fail(`"${args[0]}" has ended without a result`));
       child.once('error', fail);
@@ -68,10 +68,10 @@ export function decodeOutput(bytes: Uint8Array): string {
   }
 }
 
-export function isInstalled(program: string): boolean {
+export function isInstalled(programName: string): boolean {
   return (process.env.PATH ?? '').split(delimiter).some(folder => {
     try {
-      accessSync(join(folder, program), constants.X_OK);
+      accessSync(join(folder, programName), constants.X_OK);
       return true;
     } catch {
       return false;
@@ -81,13 +81,13 @@ export function isInstalled(program: string): boolean {
 
 export type WindowsTask = 'errorBox' | 'openDialog' | 'notify' | 'open' | 'setDefaultDevice';
 
-/** Carries out a task of `windows/child.ts`. */
-export const windowsTask = (task: WindowsTask, ...args: string[]): ProgramCall => ({
+/** The call that carries out a task of `windows/child.ts`. */
+export const windowsTaskCall = (taskName: WindowsTask, ...args: string[]): ProgramCall => ({
   program: join(dirname(process.argv[1]!), 'child/windows.js'),
-  args: [task, ...args],
+  args: [taskName, ...args],
 });
 
 /** Texts reach the script as items of `argv`. */
-export function appleScript(script: string, ...argv: string[]): ProgramCall {
+export function appleScriptCall(script: string, ...argv: string[]): ProgramCall {
   return { program: 'osascript', args: ['-e', `on run argv\n${script}\nend run`, ...argv] };
 }

@@ -48,12 +48,12 @@ const VALUE_LINE =
 export function parseExport(text: string): KeyValues {
   const [, ownLines = ''] = text.replaceAll('\r\n', '\n').split(/^\[.*\]$/m);
   const values = new Map<string, string>();
-  for (const [, name = '', plain, number, type, bytes = ''] of ownLines.matchAll(VALUE_LINE)) {
-    const value = number
-      ? String(Number.parseInt(number, 16))
-      : plain
-        ? removeEscapes(plain)
-        : readBytes(type, bytes);
+  for (const [, name = '', quotedText, hexNumber, type, hexBytes = ''] of ownLines.matchAll(VALUE_LINE)) {
+    const value = hexNumber
+      ? String(Number.parseInt(hexNumber, 16))
+      : quotedText
+        ? removeEscapes(quotedText)
+        : decodeHexValue(type, hexBytes);
     values.set(removeEscapes(name).toLowerCase(), value);
   }
   return values;
@@ -65,8 +65,8 @@ const removeEscapes = (text: string): string => text.replace(/\\(.)/gs, '$1');
  * Reads a list of bytes like "25,00,55,00,\", which may go on over several lines. Type 2 is a text with variables
  * (REG_EXPAND_SZ), type b a number of 64 bits (REG_QWORD).
  */
-function readBytes(type: string | undefined, list: string): string {
-  const bytes = Buffer.from(list.replace(/[^\da-f]/gi, ''), 'hex');
+function decodeHexValue(type: string | undefined, hexBytes: string): string {
+  const bytes = Buffer.from(hexBytes.replace(/[^\da-f]/gi, ''), 'hex');
   if (type === 'b') return String(bytes.readBigUInt64LE());
   return bytes.toString('utf16le').replace(/\0+$/, '');
 }

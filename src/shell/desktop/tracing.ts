@@ -13,7 +13,7 @@ export async function startTracing(browser: EngineSession, categories: string[])
 }
 
 export async function stopTracing(browser: EngineSession, path: string): Promise<string> {
-  const completion = new Promise<{ stream?: string }>(resolve => {
+  const whenComplete = new Promise<{ stream?: string }>(resolve => {
     const unsubscribe = browser.on('Tracing.tracingComplete', event => {
       unsubscribe();
       resolve(event);
@@ -21,7 +21,7 @@ export async function stopTracing(browser: EngineSession, path: string): Promise
     browser.onClosed(() => resolve({}));
   });
   await browser.send('Tracing.end');
-  const { stream } = await completion;
+  const { stream } = await whenComplete;
   if (!stream) throw new ShellError('engine', 'the trace has gone with the engine');
   await pipeline(readPieces(browser, stream), createWriteStream(path));
   return path;

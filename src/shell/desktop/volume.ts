@@ -1,8 +1,8 @@
 import { ShellError } from '../tools/errors';
 import type { Desktop } from '../types';
-import { appleScript, isInstalled, type ProgramCall, runProgram } from './programs';
+import { appleScriptCall, isInstalled, type ProgramCall, runProgram } from './programs';
 
-/** The commands of one sound system; each prints a text that `Volume` reads. */
+/** The program calls of one sound system. `Volume` reads what the programs print. */
 interface SoundSystem {
   volumeQuery(): ProgramCall;
   volumeChange(percent: number): ProgramCall;
@@ -11,11 +11,11 @@ interface SoundSystem {
 }
 
 const MAC: SoundSystem = {
-  volumeQuery: () => appleScript('return output volume of (get volume settings)'),
+  volumeQuery: () => appleScriptCall('return output volume of (get volume settings)'),
   volumeChange: percent =>
-    appleScript('set volume output volume ((item 1 of argv) as integer)', String(percent)),
-  muteQuery: () => appleScript('return output muted of (get volume settings)'),
-  muteChange: isMuted => appleScript(`set volume output muted ${isMuted}`),
+    appleScriptCall('set volume output volume ((item 1 of argv) as integer)', String(percent)),
+  muteQuery: () => appleScriptCall('return output muted of (get volume settings)'),
+  muteChange: isMuted => appleScriptCall(`set volume output muted ${isMuted}`),
 };
 
 const SINK = '@DEFAULT_SINK@';
@@ -48,29 +48,29 @@ export function findSoundSystem(): SoundSystem | null {
 /** Volume of the system's output, 0 to 100. Without a sound system it is always 0, and setting it does nothing. */
 export class Volume implements NonNullable<Desktop['volume']> {
   async get(): Promise<number> {
-    return readPercent(await this.runCommand(system => system.volumeQuery()));
+    return readPercent(await this.runCall(system => system.volumeQuery()));
   }
 
   async set(percent: number): Promise<void> {
     const rounded = Math.round(Math.min(100, Math.max(0, percent)));
-    await this.runCommand(system => system.volumeChange(rounded));
+    await this.runCall(system => system.volumeChange(rounded));
   }
 
   async isMuted(): Promise<boolean> {
-    return readMuted(await this.runCommand(system => system.muteQuery()));
+    return readMuted(await this.runCall(system => system.muteQuery()));
   }
 
   async setMuted(isMuted: boolean): Promise<void> {
-    await this.runCommand(system => system.muteChange(isMuted));
+    await this.runCall(system => system.muteChange(isMuted));
   }
 
-  private async runCommand(getCommand: (system: SoundSystem) => ProgramCall): Promise<string> {
+  private async runCall(getCall: (system: SoundSystem) => ProgramCall): Promise<string> {
     const system = findSoundSystem();
     if (!system) {
       console.warn('there is no sound system whose volume could be read or set');
       return '0';
     }
-    const { code, output, error } = await runProgram(getCommand(system));
+    const { code, output, error } = await runProgram(getCall(system));
     if (code !== 0) throw new ShellError('refused', `the system's volume: ${error.trim()}`);
     return output;
   }

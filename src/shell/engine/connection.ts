@@ -26,7 +26,7 @@ class Session implements EngineSession {
   ) {}
 
   send(method: string, params: EngineRecord = {}): Promise<EngineRecord> {
-    if (this.isClosed) return Promise.reject(closedError(method));
+    if (this.isClosed) return Promise.reject(createClosedError(method));
     return new Promise((resolve, reject) => {
       const id = this.connection.post(this.id, method, params);
       this.pendingCalls.set(id, { method, resolve, reject });
@@ -45,7 +45,7 @@ class Session implements EngineSession {
     const call = this.pendingCalls.get(response.id);
     if (!call) return;
     this.pendingCalls.delete(response.id);
-    if (response.error) call.reject(callError(call.method, response.error.message));
+    if (response.error) call.reject(createCallError(call.method, response.error.message));
     else call.resolve(response.result);
   }
 
@@ -56,7 +56,7 @@ class Session implements EngineSession {
   close(): void {
     if (this.isClosed) return;
     this.isClosed = true;
-    for (const call of this.pendingCalls.values()) call.reject(closedError(call.method));
+    for (const call of this.pendingCalls.values()) call.reject(createClosedError(call.method));
     this.pendingCalls.clear();
     this.closeEvents.emit('closed');
     this.closeEvents.removeAll();
@@ -69,12 +69,12 @@ const GONE_ERROR =
   /^(Inspected target navigated or closed|No (target|session) with given id|Cannot find default execution context)/;
 
 /** Errors of the engine can be told apart only by their text. */
-function callError(method: string, text: string): ShellError {
+function createCallError(method: string, text: string): ShellError {
   if (text === 'Target crashed') return new ShellError('crashed', `${method}: ${text}`);
   return new ShellError(GONE_ERROR.test(text) ? 'closed' : 'refused', `${method}: ${text}`);
 }
 
-const closedError = (method: string) => new ShellError('closed', `${method}: the target has gone`);
+const createClosedError = (method: string) => new ShellError('closed', `${method}: the target has gone`);
 
 /** All conversations with one browser: the browser's own and one for each target that it shows or runs. */
 export class Connection {
@@ -125,11 +125,11 @@ export class Connection {
     // Workers start others, which have to be prepared as well.
     const mayHaveTargets = type === 'page' || type === 'iframe' || type.endsWith('worker');
     const steps = mayHaveTargets ? [followTargets, ...this.steps] : this.steps;
-    const preparation = Promise.allSettled(steps.map(async step => step(session)));
+    const whenPrepared = Promise.allSettled(steps.map(async step => step(session)));
     // The engine handles messages in order, so the target doesn't go on before it has handled those that the steps
     // have sent.
     session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
-    const results = await preparation;
+    const results = await whenPrepared;
     for (const result of results) {
       if (result.status === 'rejected' && !session.isClosed) {
         console.error(`preparing a ${type} failed:`, result.reason);

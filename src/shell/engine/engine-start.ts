@@ -20,7 +20,7 @@ export interface RunningEngine extends Engine {
   /** The address of the page that fills each of its windows. */
   readonly hostAddress: string;
   /** The shell's own connection to the X11 display that shows the engine's windows; null where there is none. */
-  readonly desktop: Promise<X11Desktop | null>;
+  readonly whenX11Ready: Promise<X11Desktop | null>;
   /** Ends the browser in good order, so that cookies and storage are kept; settled when its process has gone. */
   close(): Promise<void>;
   /** Ends the browser's processes at once. */

@@ -37,8 +37,8 @@ export const isUntried = (version: string): boolean => Number.parseInt(version, 
 export const versionIn = (text: string): string => VERSION_PATTERN.exec(text)?.[0] ?? '';
 
 /** On Windows a folder beside the program is named by the version; "" if there is none. An older one may lie there, too. */
-export const versionBeside = (program: string): string =>
-  readdirSync(dirname(program))
+export const versionBeside = (browserPath: string): string =>
+  readdirSync(dirname(browserPath))
     .map(versionIn)
     .sort(new Intl.Collator('en', { numeric: true }).compare)
     .at(-1) ?? '';
@@ -51,16 +51,18 @@ export const versionBeside = (program: string): string =>
 export function findBrowser(
   env: NodeJS.ProcessEnv = process.env,
   platform = process.platform,
-  clientProgram = process.execPath,
+  clientPath = process.execPath,
 ): string | undefined {
   if (env.VELMORA_BROWSER) return env.VELMORA_BROWSER;
-  const ownBrowser = join(dirname(clientProgram), 'browser', platform === 'win32' ? 'chrome.exe' : 'chrome');
+  const ownBrowserPath = join(dirname(clientPath), 'browser', platform === 'win32' ? 'chrome.exe' : 'chrome');
   // On Windows the path often has folders into which every user of the computer can write. On macOS it has at most a
   // Chromium from Homebrew, which can't play films of lessons.
-  const programsFromPath = platform === 'linux' ? programsOnPath(env) : [];
-  const programs = [ownBrowser, ...programsFromPath, ...usualPrograms(env, platform)].filter(isReadableFile);
-  if (platform !== 'win32') return programs.find(program => !isSnap(program));
-  return programs.find(program => !isTooOld(versionBeside(program))) ?? programs[0];
+  const candidatesOnPath = platform === 'linux' ? listCandidatesOnPath(env) : [];
+  const browserPaths = [ownBrowserPath, ...candidatesOnPath, ...listUsualCandidates(env, platform)].filter(
+    isReadableFile,
+  );
+  if (platform !== 'win32') return browserPaths.find(path => !isSnap(path));
+  return browserPaths.find(path => !isTooOld(versionBeside(path))) ?? browserPaths[0];
 }
 
 /** A folder on the path can have the name of a browser, too. */
@@ -74,20 +76,20 @@ function isReadableFile(path: string): boolean {
 }
 
 /** Ubuntu has Chromium as a snap. That may use no hidden folder, such as the one for the client's data. */
-function isSnap(program: string): boolean {
-  const realPath = realpathSync(program);
+function isSnap(browserPath: string): boolean {
+  const realPath = realpathSync(browserPath);
   return (
     basename(realPath) === 'snap' ||
     (startsWithHashBang(realPath) && readFileSync(realPath, 'utf8').includes('/snap/bin/'))
   );
 }
 
-function programsOnPath(env: NodeJS.ProcessEnv): string[] {
+function listCandidatesOnPath(env: NodeJS.ProcessEnv): string[] {
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
   return PROGRAM_NAMES.flatMap(name => folders.map(folder => join(folder, name)));
 }
 
-function usualPrograms(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
+function listUsualCandidates(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
   if (platform === 'darwin') {
     return ['Google Chrome', 'Microsoft Edge', 'Brave Browser', 'Chromium'].flatMap(name =>
       [env.HOME, ''].map(folder => `${folder}/Applications/${name}.app/Contents/MacOS/${name}`),
@@ -97,12 +99,12 @@ function usualPrograms(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): strin
   const roots = [env.LOCALAPPDATA, env.PROGRAMFILES, env['PROGRAMFILES(X86)']].filter(
     root => root !== undefined,
   );
-  const programs = [
+  const relativePaths = [
     'Chromium/Application/chrome.exe',
     'Google/Chrome/Application/chrome.exe',
     'Microsoft/Edge/Application/msedge.exe',
   ];
-  return programs.flatMap(program => roots.map(root => join(root, program)));
+  return relativePaths.flatMap(path => roots.map(root => join(root, path)));
 }
 
 /**
@@ -110,9 +112,9 @@ function usualPrograms(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): strin
  * the script is known, it is run directly. A script that `VELMORA_BROWSER` names is kept, since it was chosen for
  * what it does.
  */
-export function browserBinary(program: string, env = process.env): string {
-  if (program === env.VELMORA_BROWSER) return program;
-  const realPath = realpathSync(program);
+export function browserBinary(browserPath: string, env = process.env): string {
+  if (browserPath === env.VELMORA_BROWSER) return browserPath;
+  const realPath = realpathSync(browserPath);
   const isScript = startsWithHashBang(realPath);
   if (!isScript) return realPath;
   const candidates = [

@@ -11,15 +11,15 @@ test.skipIf(process.platform === 'win32')(
     const folder = mkdtempSync(join(tmpdir(), 'velmora-launcher-'));
     onTestFinished(() => removeFolder(folder));
     onTestFinished(() => void vi.unstubAllEnvs());
-    const program = join(folder, 'browser');
-    writeFileSync(program, '#!/bin/sh\necho started >> "$0.log"\n', { mode: 0o755 });
-    vi.stubEnv('VELMORA_BROWSER', program);
-    const profile = join(folder, 'profile');
-    const start = startEngine(
-      { profileFolder: profile, switches: new Map(), preferences: {}, localState: {} },
+    const browserPath = join(folder, 'browser');
+    writeFileSync(browserPath, '#!/bin/sh\necho started >> "$0.log"\n', { mode: 0o755 });
+    vi.stubEnv('VELMORA_BROWSER', browserPath);
+    const profileFolder = join(folder, 'profile');
+    const whenStarted = startEngine(
+      { profileFolder: profileFolder, switches: new Map(), preferences: {}, localState: {} },
       '',
     );
-    await expect(start).rejects.toThrow('did not start');
-    expect(readFileSync(`${program}.log`, 'utf8')).toBe('started\nstarted\n');
+    await expect(whenStarted).rejects.toThrow('did not start');
+    expect(readFileSync(`${browserPath}.log`, 'utf8')).toBe('started\nstarted\n');
   },
 );

@@ -6,7 +6,7 @@ import { within } from '../tools/time-limit';
 import type { ProcessGoneDetails } from '../types';
 import { createShellSwitches } from './command-line-switches';
 import { Connection } from './connection';
-import { crashFolder } from './crashed-helpers';
+import { crashFolderOf } from './crashed-helpers';
 import { hasDisplay } from './display';
 import type { EngineOptions, RunningEngine } from './engine-start';
 import { browserBinary, findBrowser } from './find-browser';
@@ -51,19 +51,20 @@ const PREFERENCES = {
 };
 
 /**
- * Starts the installed browser and resolves once it answers. `hostPage` fills each of its windows. Very seldom the
- * browser exits during its start; it is started once more then, so that the student doesn't have to.
+ * Starts the installed browser and resolves once it answers. The page of `hostPageHtml` fills each of its windows.
+ * Very seldom the browser exits during its start; it is started once more then, so that the student doesn't have to.
  */
-export async function startEngine(options: EngineOptions, hostPage: string): Promise<RunningEngine> {
+export async function startEngine(options: EngineOptions, hostPageHtml: string): Promise<RunningEngine> {
   ensureLocale();
-  const program = findBrowser();
-  if (!program)
+  const browserPath = findBrowser();
+  if (!browserPath)
     throw new ShellError('engine', 'no Chromium-family browser was found; VELMORA_BROWSER can name one');
   for (let isRepeated = false; ; isRepeated = true) {
-    const engine = await launch(program, options, hostPage);
+    const engine = await launch(browserPath, options, hostPageHtml);
     try {
-      const answer = Promise.race([engine.browser.send('Browser.getVersion'), engine.startFailure]);
-      if (!(await within(answer, START_LIMIT_MS))) throw new ShellError('timeout', 'it does not answer');
+      const whenAnswered = Promise.race([engine.browser.send('Browser.getVersion'), engine.whenStartFails]);
+      if (!(await within(whenAnswered, START_LIMIT_MS)))
+        throw new ShellError('timeout', 'it does not answer');
       await ensureControl(engine);
       return engine;
     } catch (cause) {
@@ -71,7 +72,9 @@ export async function startEngine(options: EngineOptions, hostPage: string): Pro
       // A second browser on the same profile would damage it, so wait until this one has ended. Without a process id, the
       // program could not be run at all.
       if (engine.pid) await engine.close();
-      const error = new ShellError('engine', `${program} did not start (${engine.exitReason})`, { cause });
+      const error = new ShellError('engine', `${browserPath} did not start (${engine.exitReason})`, {
+        cause,
+      });
       const isSilent = cause instanceof ShellError && cause.kind === 'timeout';
       if (isRepeated || isSilent || !engine.pid) throw error;
       console.warn('the browser is started once more:', error);
@@ -94,7 +97,11 @@ async function ensureControl({ browser }: RunningEngine): Promise<void> {
   await browser.send('Target.detachFromTarget', { sessionId });
 }
 
-async function launch(program: string, options: EngineOptions, hostPage: string): Promise<BrowserProcess> {
+async function launch(
+  browserPath: string,
+  options: EngineOptions,
+  hostPageHtml: string,
+): Promise<BrowserProcess> {
   prepareProfile(options.profileFolder, merge(PREFERENCES, options.preferences), options.localState);
   const isRoot = process.getuid?.() === 0;
   const switches = createShellSwitches(
@@ -108,22 +115,22 @@ async function launch(program: string, options: EngineOptions, hostPage: string)
 
   // Else docks and task bars of Linux show the browser's name and icon.
   if (process.platform === 'linux') switches.add('class', PRODUCT);
-  const hostServer = await serveHostPage(hostPage);
+  const hostServer = await serveHostPage(hostPageHtml);
   switches.addAll(hostServer.switches);
-  const child = spawn(browserBinary(program), switches.toArguments(), {
+  const child = spawn(browserBinary(browserPath), switches.toArguments(), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // Ctrl+C in a terminal is for the client alone, which ends the browser when its pages have saved.
     detached: process.platform !== 'win32',
     // Otherwise crash reports of our pages would be stored among those of the student's own browser.
-    env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashFolder(options.profileFolder) },
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashFolderOf(options.profileFolder) },
   });
   // `VELMORA_WITHOUT_X11` makes windows behave as on Windows and macOS, so that this can be tried on Linux.
   const hasX11 =
     process.platform === 'linux' && !switches.has('headless') && !process.env.VELMORA_WITHOUT_X11;
   // Not awaited here: the connection is made while the browser starts.
-  const desktop = hasX11 ? X11Desktop.open() : Promise.resolve(null);
-  const engine = new BrowserProcess(child, switches.has('headless'), hostServer.address, desktop);
-  engine.onGone(() => desktop.then(x11 => x11?.close()));
+  const whenX11Ready = hasX11 ? X11Desktop.open() : Promise.resolve(null);
+  const engine = new BrowserProcess(child, switches.has('headless'), hostServer.address, whenX11Ready);
+  engine.onGone(() => whenX11Ready.then(x11 => x11?.close()));
   engine.onGone(hostServer.close);
   return engine;
 }
@@ -142,21 +149,21 @@ function ensureLocale(): void {
 class BrowserProcess extends Connection implements RunningEngine {
   private readonly events = new Events<{ gone: [ProcessGoneDetails] }>();
   private readonly whenGone: Promise<void>;
-  readonly startFailure: Promise<never>;
+  readonly whenStartFails: Promise<never>;
 
   constructor(
     private readonly child: ChildProcess,
     readonly isHeadless: boolean,
     readonly hostAddress: string,
-    readonly desktop: Promise<X11Desktop | null>,
+    readonly whenX11Ready: Promise<X11Desktop | null>,
   ) {
     super(child.stdio[3] as Writable, child.stdio[4] as Readable);
-    this.startFailure = new Promise((_, reject) => child.once('error', reject));
-    this.startFailure.catch(() => {});
+    this.whenStartFails = new Promise((_, reject) => child.once('error', reject));
+    this.whenStartFails.catch(() => {});
     this.whenGone = new Promise(resolve => {
       child.once('exit', (exitCode, signal) => {
         resolve();
-        this.events.emit('gone', goneDetails(exitCode, signal));
+        this.events.emit('gone', toGoneDetails(exitCode, signal));
       });
     });
   }
@@ -187,7 +194,7 @@ class BrowserProcess extends Connection implements RunningEngine {
   }
 }
 
-function goneDetails(exitCode: number | null, signal: NodeJS.Signals | null): ProcessGoneDetails {
+function toGoneDetails(exitCode: number | null, signal: NodeJS.Signals | null): ProcessGoneDetails {
   const type = 'Browser';
   if (exitCode === 0) return { reason: 'clean-exit', type, exitCode };
   if (signal === 'SIGKILL' || signal === 'SIGTERM') return { reason: 'killed', type };

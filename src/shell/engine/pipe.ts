@@ -68,9 +68,9 @@ export function withoutUpload(message: Buffer): string {
     return message.toString();
   const parts: Buffer[] = [];
   let start = 0;
-  for (const name of ['"postData":"', '"bytes":"']) {
-    for (let index = message.indexOf(name, start); index >= 0; index = message.indexOf(name, start)) {
-      const valueStart = index + name.length;
+  for (const field of ['"postData":"', '"bytes":"']) {
+    for (let index = message.indexOf(field, start); index >= 0; index = message.indexOf(field, start)) {
+      const valueStart = index + field.length;
       parts.push(message.subarray(start, valueStart));
       start = endOfText(message, valueStart);
     }

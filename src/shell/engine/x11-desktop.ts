@@ -17,7 +17,7 @@ const EVENT_MASKS = { none: 0, ofItsWindows: 0x80000, ofItself: 0x420000 };
  * connection of our own to the X11 display.
  */
 export class X11Desktop {
-  private readonly atoms = new Map<string, Promise<number>>();
+  private readonly atomRequests = new Map<string, Promise<number>>();
   /** Icons that the shell has given, by window. */
   private readonly iconsByWindow = new Map<number, Buffer>();
   /**
@@ -54,7 +54,7 @@ export class X11Desktop {
   }
 
   /** The window whose title ends with `titleEnd`; 0 when there is none. */
-  async findWindow(titleEnd: string): Promise<number> {
+  async findWindowId(titleEnd: string): Promise<number> {
     for (const windowId of [...this.newWindowIds, ...(await this.findManagedWindowIds())]) {
       if ((await this.readProperty(windowId, '_NET_WM_NAME')).toString().endsWith(titleEnd)) return windowId;
     }
@@ -67,15 +67,22 @@ export class X11Desktop {
     return Array.from({ length: idBytes.length / 4 }, (_, index) => idBytes.readUInt32LE(index * 4));
   }
 
-  async setFrame(windowId: number, on: boolean): Promise<void> {
+  async setFrame(windowId: number, hasFrame: boolean): Promise<void> {
     const hintsAtom = await this.atomOf('_MOTIF_WM_HINTS');
     // Only the field of decorations counts: all or none.
-    this.client.ChangeProperty(0, windowId, hintsAtom, hintsAtom, 32, uint32Buffer(2, 0, on ? 1 : 0, 0, 0));
+    this.client.ChangeProperty(
+      0,
+      windowId,
+      hintsAtom,
+      hintsAtom,
+      32,
+      toUint32Buffer(2, 0, hasFrame ? 1 : 0, 0, 0),
+    );
   }
 
   /** Four bytes a pixel: blue, green, red, opacity. */
   async setIcon(windowId: number, size: number, pixels: Buffer): Promise<void> {
-    this.iconsByWindow.set(windowId, Buffer.concat([uint32Buffer(size, size), pixels]));
+    this.iconsByWindow.set(windowId, Buffer.concat([toUint32Buffer(size, size), pixels]));
     this.client.ChangeWindowAttributes(windowId, { eventMask: EVENT_MASKS.ofItself });
     await this.restoreIcon(windowId);
   }
@@ -111,10 +118,10 @@ export class X11Desktop {
     } else if (className) this.client.ChangeWindowAttributes(windowId, { eventMask: EVENT_MASKS.none });
   }
 
-  setShown(windowId: number, on: boolean): void {
+  setShown(windowId: number, isShown: boolean): void {
     if (this.newWindowIds.delete(windowId))
       this.client.ChangeWindowAttributes(windowId, { overrideRedirect: 0 });
-    if (on) this.client.MapWindow(windowId);
+    if (isShown) this.client.MapWindow(windowId);
     else this.client.UnmapWindow(windowId);
   }
 
@@ -135,26 +142,26 @@ export class X11Desktop {
     this.client.ChangeWindowAttributes(windowId, { backgroundPixmap: 0 });
   }
 
-  async setSkipTaskbar(windowId: number, on: boolean): Promise<void> {
+  async setSkipTaskbar(windowId: number, skipsTaskbar: boolean): Promise<void> {
     const [stateAtom, skipTaskbarAtom] = await Promise.all([
       this.atomOf('_NET_WM_STATE'),
       this.atomOf('_NET_WM_STATE_SKIP_TASKBAR'),
     ]);
-    const head = Buffer.from([CLIENT_MESSAGE, 32, 0, 0]);
+    const header = Buffer.from([CLIENT_MESSAGE, 32, 0, 0]);
     const event = Buffer.concat([
-      head,
-      uint32Buffer(windowId, stateAtom, on ? 1 : 0, skipTaskbarAtom, 0, 1, 0),
+      header,
+      toUint32Buffer(windowId, stateAtom, skipsTaskbar ? 1 : 0, skipTaskbarAtom, 0, 1, 0),
     ]);
     this.client.SendEvent(this.rootId, 0, WINDOW_MANAGER_MASK, event);
   }
 
   private atomOf(name: string): Promise<number> {
-    const cachedAtom = this.atoms.get(name);
-    if (cachedAtom) return cachedAtom;
+    const earlierRequest = this.atomRequests.get(name);
+    if (earlierRequest) return earlierRequest;
     const request = new Promise<number>((resolve, reject) =>
       this.client.InternAtom(false, name, (error, atom) => (error ? reject(error) : resolve(atom))),
     );
-    this.atoms.set(name, request);
+    this.atomRequests.set(name, request);
     return request;
   }
 
@@ -168,7 +175,7 @@ export class X11Desktop {
   }
 }
 
-function uint32Buffer(...values: number[]): Buffer {
+function toUint32Buffer(...values: number[]): Buffer {
   const bytes = Buffer.alloc(values.length * 4);
   values.forEach((value, index) => {
     bytes.writeUInt32LE(value, index * 4);

@@ -12,22 +12,29 @@ declare module 'x11' {
     InternAtom(onlyIfExists: boolean, name: string, done: Callback<number>): void;
     GetProperty(
       remove: 0 | 1,
-      window: number,
-      name: number,
-      type: number,
+      windowId: number,
+      propertyAtom: number,
+      typeAtom: number,
       offset: number,
       length: number,
       done: Callback<{ data: Buffer }>,
     ): void;
-    ChangeProperty(mode: 0, window: number, name: number, type: number, format: 32, data: Buffer): void;
+    ChangeProperty(
+      mode: 0,
+      windowId: number,
+      propertyAtom: number,
+      typeAtom: number,
+      format: 32,
+      data: Buffer,
+    ): void;
     ChangeWindowAttributes(
-      window: number,
+      windowId: number,
       values: { backgroundPixmap?: number; eventMask?: number; overrideRedirect?: 0 | 1 },
     ): void;
-    GetWindowAttributes(window: number, done: Callback<{ mapState: number }>): void;
-    MapWindow(window: number): void;
-    UnmapWindow(window: number): void;
-    SendEvent(window: number, propagate: 0 | 1, mask: number, event: Buffer): void;
+    GetWindowAttributes(windowId: number, done: Callback<{ mapState: number }>): void;
+    MapWindow(windowId: number): void;
+    UnmapWindow(windowId: number): void;
+    SendEvent(windowId: number, propagate: 0 | 1, mask: number, event: Buffer): void;
     on(event: 'error' | 'end', listener: (error: Error) => void): void;
     on(event: 'event', listener: (event: DisplayEvent) => void): void;
     terminate(): void;

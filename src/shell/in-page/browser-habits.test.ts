@@ -9,11 +9,11 @@ new Function('addEventListener', BROWSER_HABITS_SCRIPT)((type: string, listener:
 );
 
 function isRefused(keys: string, target: object = {}): boolean {
-  const held = keys.split('+');
-  const key = held.pop()!;
+  const heldKeys = keys.split('+');
+  const key = heldKeys.pop()!;
   const modifiers = { ctrlKey: 'Ctrl', shiftKey: 'Shift', altKey: 'Alt', metaKey: 'Meta' };
   const modifierStates = Object.fromEntries(
-    Object.entries(modifiers).map(([name, modifier]) => [name, held.includes(modifier)]),
+    Object.entries(modifiers).map(([name, modifier]) => [name, heldKeys.includes(modifier)]),
   );
   let isPrevented = false;
   listeners.get('keydown')!({
@@ -60,10 +60,10 @@ test('a page decides where its own pictures can be dropped, but no file is opene
     listeners.get('dragover')!(event);
     return Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented')!.get!.call(event);
   };
-  for (const end of ['dragend', 'pointermove']) {
+  for (const endEventType of ['dragend', 'pointermove']) {
     listeners.get('dragstart')!({});
     expect(isDropPrevented()).toBe(false);
-    listeners.get(end)!({});
+    listeners.get(endEventType)!({});
     expect(isDropPrevented()).toBe(true);
   }
 });

@@ -15,10 +15,14 @@ export const TYPING_KEY = 'velmoraTyping';
  */
 export const FOCUS_GUARD_SCRIPT = scriptOf(guardFocus, findRootPage, forEachDocument, TYPING_KEY);
 
-function guardFocus(findRoot: typeof findRootPage, onDocument: typeof forEachDocument, key: string): void {
+function guardFocus(
+  findRoot: typeof findRootPage,
+  onDocument: typeof forEachDocument,
+  typingKey: string,
+): void {
   const { top } = window;
   const root = findRoot();
-  const reportTyping = (typingMs: number) => top?.postMessage({ [key]: typingMs }, '*');
+  const reportTyping = (typingMs: number) => top?.postMessage({ [typingKey]: typingMs }, '*');
   /** How long after a letter the student is still typing. */
   const TYPING_MS = 3000;
   /** The same in the middle of a word that an input method composes. */
@@ -51,7 +55,7 @@ function guardFocus(findRoot: typeof findRootPage, onDocument: typeof forEachDoc
   const isTypingElsewhere = (): boolean => {
     if (performance.now() < pressedAt + PRESS_MS) return false;
     try {
-      return Boolean((top as unknown as Record<string, unknown>)[key]) && !root.document.hasFocus();
+      return Boolean((top as unknown as Record<string, unknown>)[typingKey]) && !root.document.hasFocus();
     } catch {
       // There is no such frame, or the page around this one is of another site, and may be the one with the keyboard.
       return false;
@@ -77,7 +81,7 @@ function guardFocus(findRoot: typeof findRootPage, onDocument: typeof forEachDoc
     // Not in every page: it would slow down those that add many elements.
     if (isTypingElsewhere()) observer.observe(document, { childList: true, subtree: true });
   });
-  const guard = <K extends 'focus' | 'select'>(
+  const guardMethod = <K extends 'focus' | 'select'>(
     owner: { [name in K]: (options?: FocusOptions) => void },
     name: K,
   ) => {
@@ -86,10 +90,10 @@ function guardFocus(findRoot: typeof findRootPage, onDocument: typeof forEachDoc
       if (!isTypingElsewhere()) original.call(this, options);
     };
   };
-  guard(window, 'focus');
-  guard(HTMLElement.prototype, 'focus');
-  guard(SVGElement.prototype, 'focus');
+  guardMethod(window, 'focus');
+  guardMethod(HTMLElement.prototype, 'focus');
+  guardMethod(SVGElement.prototype, 'focus');
   // `select()` also focuses the field.
-  guard(HTMLInputElement.prototype, 'select');
-  guard(HTMLTextAreaElement.prototype, 'select');
+  guardMethod(HTMLInputElement.prototype, 'select');
+  guardMethod(HTMLTextAreaElement.prototype, 'select');
 }

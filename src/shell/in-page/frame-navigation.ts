@@ -19,7 +19,7 @@ function navigateFrames(
   if (root === window) return;
 
   /** The pages around this one, the nearest first, up to the first of another site. */
-  const pagesAround = (): Window[] => {
+  const findPagesAround = (): Window[] => {
     const pages: Window[] = [];
     try {
       for (let page = parent; page.document; page = page.parent) {
@@ -31,15 +31,15 @@ function navigateFrames(
     }
     return pages;
   };
-  const namedFrames = (page: Window) => [...page.document.querySelectorAll('frame[name], iframe[name]')];
+  const findNamedFrames = (page: Window) => [...page.document.querySelectorAll('frame[name], iframe[name]')];
 
   /** The page that may navigate the target, and its name there. Undefined if this frame may do so itself. */
   const findNavigator = (target: string): [page: Window, name: string] | undefined => {
     if (!target) return undefined;
-    const pages = pagesAround();
+    const pages = findPagesAround();
     if (/^_parent$/i.test(target)) return parent !== root && pages[0] ? [pages[0], '_self'] : undefined;
     const owner = [window, ...pages].find(page =>
-      namedFrames(page).some(frame => frame.getAttribute('name') === target),
+      findNamedFrames(page).some(frame => frame.getAttribute('name') === target),
     );
     return owner && owner !== window ? [owner, target] : undefined;
   };
@@ -64,10 +64,10 @@ function navigateFrames(
    */
   const mayMeanNamedFrame = (pages: Window[]) => {
     const framesOfPages = [window, ...pages].map(page => page.frameElement);
-    return pages.flatMap(namedFrames).some(frame => !framesOfPages.includes(frame));
+    return pages.flatMap(findNamedFrames).some(frame => !framesOfPages.includes(frame));
   };
   /** The engine's own words. Any other error may repeat a text from outside. */
-  const REFUSAL =
+  const REFUSAL_PATTERN =
     /^[^:]*: The current window does not have permission to navigate the target frame to '(.*)'\.$/s;
   /** Navigates the page around this one, as a script has tried. */
   const navigateAfterRefusal = (error: unknown) => {
@@ -75,8 +75,8 @@ function navigateFrames(
     // message has no stack.
     const isRefusal =
       Object.prototype.toString.call(error) === '[object DOMException]' && Boolean((error as Error).stack);
-    const [, address] = (isRefusal && REFUSAL.exec((error as DOMException).message)) || [];
-    const pages = pagesAround();
+    const [, address] = (isRefusal && REFUSAL_PATTERN.exec((error as DOMException).message)) || [];
+    const pages = findPagesAround();
     if (address === undefined || mayMeanNamedFrame(pages)) return;
     if (parent === root) top!.location.href = address;
     else pages[0]?.open(address, '_self');

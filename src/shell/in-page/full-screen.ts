@@ -114,9 +114,9 @@ export function followFullScreen(leaveMessage: string, report: (isFullScreen: bo
   let filledElement: Element | null = null;
   let isPopover = false;
   /** The event of the function that the page has called. Many pages listen to both, and must not hear of a change twice. */
-  let changeEvent = 'fullscreenchange';
+  let changeEventName = 'fullscreenchange';
   const readBrowsersElement = Object.getOwnPropertyDescriptor(Document.prototype, 'fullscreenElement')!.get!;
-  const browsersExit = Document.prototype.exitFullscreen;
+  const exitBrowsersFullScreen = Document.prototype.exitFullscreen;
   // Taken before the page can replace them.
   const { requestAnimationFrame: atNextFrame } = window;
   const readActivation = Object.getOwnPropertyDescriptor(UserActivation.prototype, 'isActive')!.get!;
@@ -126,11 +126,11 @@ export function followFullScreen(leaveMessage: string, report: (isFullScreen: bo
   const extendRules = (rules: CSSRuleList) => {
     for (const rule of rules) {
       if (rule instanceof CSSStyleRule && !rule.selectorText.includes(MARK)) {
-        const extended = rule.selectorText.replace(
+        const extendedSelector = rule.selectorText.replace(
           /:(fullscreen|-webkit-full-screen)\b/g,
           `:is($&, [${MARK}])`,
         );
-        if (extended !== rule.selectorText) rule.selectorText = extended;
+        if (extendedSelector !== rule.selectorText) rule.selectorText = extendedSelector;
       }
       if ('cssRules' in rule) extendRules(rule.cssRules as CSSRuleList);
     }
@@ -177,18 +177,19 @@ export function followFullScreen(leaveMessage: string, report: (isFullScreen: bo
       const { innerWidth: widthBefore } = window;
       const isResized = () => (nextElement ? innerWidth >= screen.availWidth : innerWidth !== widthBefore);
       report(nextElement !== null);
-      const end = performance.now() + RESIZE_LIMIT_MS;
-      while (!isResized() && performance.now() < end) await new Promise(resolve => setTimeout(resolve, 20));
+      const deadline = performance.now() + RESIZE_LIMIT_MS;
+      while (!isResized() && performance.now() < deadline)
+        await new Promise(resolve => setTimeout(resolve, 20));
     }
     const changedElement = nextElement ?? formerElement!;
     const target = changedElement.isConnected ? changedElement : document;
-    target.dispatchEvent(new Event(changeEvent, { bubbles: true, composed: true }));
+    target.dispatchEvent(new Event(changeEventName, { bubbles: true, composed: true }));
   };
 
-  const requestFullscreenWith = (event: string) =>
+  const requestFullscreenWith = (eventName: string) =>
     async function requestFullscreen(this: Element): Promise<void> {
       if (this.isConnected && (filledElement || isUsersWish())) {
-        changeEvent = event;
+        changeEventName = eventName;
         return setFilledElement(this);
       }
       this.dispatchEvent(new Event('fullscreenerror', { bubbles: true, composed: true }));
@@ -199,7 +200,7 @@ export function followFullScreen(leaveMessage: string, report: (isFullScreen: bo
     if (filledElement) return setFilledElement(null);
     // The browser doesn't take an app's window out of full screen: the shell does.
     report(false);
-    return browsersExit.call(document);
+    return exitBrowsersFullScreen.call(document);
   }
   Object.assign(Element.prototype, {
     requestFullscreen: requestFullscreenWith('fullscreenchange'),

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { IDLE_TIME_SCRIPT } from './idle-time';
 
 test('a page at rest gets idle time, though the browser has some only after a picture, and not after each', async () => {
-  let pictures = 0;
+  let pictureCount = 0;
   const waitingCallbacks: ((time: string) => void)[] = [];
   const window = {
     setTimeout,
@@ -10,8 +10,8 @@ test('a page at rest gets idle time, though the browser has some only after a pi
     requestAnimationFrame: (callback: () => void) =>
       setTimeout(() => {
         callback();
-        pictures += 1;
-        if (pictures > 3) for (const run of waitingCallbacks.splice(0)) run('idle');
+        pictureCount += 1;
+        if (pictureCount > 3) for (const run of waitingCallbacks.splice(0)) run('idle');
       }),
   };
   new Function('window', IDLE_TIME_SCRIPT)(window);

@@ -26,8 +26,8 @@ function keepOwnHistory(bindingName: string): void {
 
   const { stringify } = JSON;
   const report = (step: HistoryStep) => sendToShell(stringify(step));
-  const currentEntry = () => ({ url: location.href, state: history.state, left: 0, top: 0 });
-  const entries = [currentEntry()];
+  const readCurrentEntry = () => ({ url: location.href, state: history.state, left: 0, top: 0 });
+  const entries = [readCurrentEntry()];
   let currentIndex = 0;
   let addedCount = 0;
   const saveScrollPosition = () => Object.assign(entries[currentIndex]!, { left: scrollX, top: scrollY });
@@ -61,7 +61,7 @@ function keepOwnHistory(bindingName: string): void {
       currentIndex += 1;
       addedCount += 1;
     }
-    entries.splice(currentIndex, isNew ? entries.length : 1, currentEntry());
+    entries.splice(currentIndex, isNew ? entries.length : 1, readCurrentEntry());
     report({ is: isNew ? 'new' : 'replaced', url: location.href });
   });
   navigation.addEventListener('navigate', event => {

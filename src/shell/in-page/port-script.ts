@@ -41,7 +41,7 @@ export interface PortConfig {
   /** Name of the bridge script; "" for a page without one. */
   bridgeName: string;
   runsInNestedFrames: boolean;
-  asksStart: boolean;
+  asksForStartValues: boolean;
   piecesAtOnce: number;
   pieceTaken: string;
 }
@@ -57,7 +57,7 @@ const PARTS = {
 };
 
 /** The whole text that runs in a page before its own first script. */
-export function pageScript(config: PortConfig, bridgeSource: string): string {
+export function makePageScript(config: PortConfig, bridgeSource: string): string {
   const parts = Object.entries(PARTS).map(([name, part]) => `${name}: ${part}`);
   // The development runner wraps functions in calls of `__name`, which pages don't have.
   return `(() => { 'use strict'; const __name = f => f;
@@ -94,7 +94,7 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
   if (!sendToShell || !(isRootFrame || config.runsInNestedFrames)) return;
 
   const { XMLHttpRequest, reportError } = window;
-  const bytesToText = (bytes: Uint8Array): string => {
+  const encodeBase64 = (bytes: Uint8Array): string => {
     let text = '';
     for (let i = 0; i < bytes.length; i += 8192) {
       text += String.fromCharCode(...bytes.subarray(i, i + 8192));
@@ -102,10 +102,10 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
     return btoa(text);
   };
   const codec = parts.makeValueCodec(
-    bytes => ('toBase64' in bytes ? (bytes as { toBase64(): string }).toBase64() : bytesToText(bytes)),
+    bytes => ('toBase64' in bytes ? (bytes as { toBase64(): string }).toBase64() : encodeBase64(bytes)),
     text => Uint8Array.from(atob(text), letter => letter.charCodeAt(0)),
   );
-  const { cut, makeJoiner: joiner } = parts.makeTextPieces();
+  const { cut, makeJoiner } = parts.makeTextPieces();
   const outbox = parts.makeOutbox(config, isRootFrame, sendToShell, codec.encode, cut);
   const { post } = outbox;
   const report = (news: PageNews) => post('news', '', '', news);
@@ -127,18 +127,18 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
 
   type Message = [number: number, kind: string, name: string, value: Transferable];
   const earlyMessages: Record<number, Message> = { __proto__: null } as never;
-  let lastNumber = 0;
+  let lastMessageNumber = 0;
   /**
    * Takes messages in the order of their numbers, and each only once. While the page is being replaced they come from
    * the engine and through the window's page, and some come twice.
    */
   const receive = (text: string) => {
     const message: Message = codec.decode(text);
-    if (message[0] <= lastNumber) return;
+    if (message[0] <= lastMessageNumber) return;
     earlyMessages[message[0]] = message;
-    for (let next = earlyMessages[lastNumber + 1]; next; next = earlyMessages[lastNumber + 1]) {
-      lastNumber += 1;
-      delete earlyMessages[lastNumber];
+    for (let next = earlyMessages[lastMessageNumber + 1]; next; next = earlyMessages[lastMessageNumber + 1]) {
+      lastMessageNumber += 1;
+      delete earlyMessages[lastMessageNumber];
       handle(next);
     }
   };
@@ -166,7 +166,7 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
     return codec.decode(request.responseText);
   };
 
-  const join = joiner();
+  const join = makeJoiner();
   const receivePiece = (piece: string) => {
     if (piece === config.pieceTaken) return outbox.onPieceTaken();
     const text = join(piece);
@@ -203,7 +203,7 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
         pageId: config.pageId,
         windowId: config.windowId,
         isRootFrame,
-        startValues: config.asksStart ? requestSync('start', '', []) : {},
+        startValues: config.asksForStartValues ? requestSync('start', '', []) : {},
         send: (channel, ...args) => post('send', '', channel, args),
         request: (channel, ...args) =>
           new Promise((resolve, reject) => {

@@ -7,9 +7,9 @@ export const REMOVAL_MESSAGE = 'velmoraRemoval';
  * Runs in every frame. Pages save what the student has done at "unload", which browsers after version 156 no longer fire.
  * So this script fires it itself, with every browser, after the page's listeners for "pagehide".
  */
-export const UNLOAD_SCRIPT = scriptOf(fireUnload, REMOVAL_MESSAGE);
+export const UNLOAD_SCRIPT = scriptOf(emulateUnload, REMOVAL_MESSAGE);
 
-function fireUnload(removalMessage: string): void {
+function emulateUnload(removalMessage: string): void {
   /** Listeners get this type in the browser, which refuses them for "unload", or would call them a second time. */
   const UNLOAD_TYPE = 'velmoraUnload';
   const { dispatchEvent } = window;
@@ -17,7 +17,7 @@ function fireUnload(removalMessage: string): void {
 
   let handler: unknown = null;
   /** Takes the handler out of `<body onunload="...">`. The browser compiles it for an event that never comes. */
-  const readAttribute = () => {
+  const takeHandlerFromBody = () => {
     const { body } = document;
     const code = body?.getAttribute('onunload') ?? null;
     if (code === null) return;
@@ -30,11 +30,11 @@ function fireUnload(removalMessage: string): void {
     configurable: true,
     enumerable: true,
     get() {
-      readAttribute();
+      takeHandlerFromBody();
       return handler;
     },
     set(value: unknown) {
-      readAttribute();
+      takeHandlerFromBody();
       handler = typeof value === 'function' ? value : null;
     },
   };
@@ -51,7 +51,7 @@ function fireUnload(removalMessage: string): void {
   const fireUnloadEvent = ({ isTrusted }: Event) => {
     isHiding = false;
     if (!isTrusted && !isRemoved) return;
-    readAttribute();
+    takeHandlerFromBody();
     addListener.call(window, UNLOAD_TYPE, callHandler, { once: true });
     dispatchEvent(Object.defineProperty(new Event(UNLOAD_TYPE), 'type', { value: 'unload' }));
   };

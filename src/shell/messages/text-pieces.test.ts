@@ -13,13 +13,13 @@ test('texts that are sent in pieces arrive complete, even after another one has 
 
 test('nothing is kept of a text that is longer than its sender may send', () => {
   const join = textPieces.makeJoiner(new GrowingText(() => 100_000));
-  const arrived = (length: number) =>
+  const measureJoinedText = (length: number) =>
     textPieces
       .cut(['x'.repeat(length)])
       .map(join)
       .at(-1)!.length;
-  expect(arrived(500_000)).toBeLessThan(100_000);
-  expect(arrived(90_000)).toBe(90_000);
+  expect(measureJoinedText(500_000)).toBeLessThan(100_000);
+  expect(measureJoinedText(90_000)).toBe(90_000);
 });
 
 test.each(['', '-1', '9e15', 'x', '5'])('a text with the wrong length "%s" arrives complete', length => {

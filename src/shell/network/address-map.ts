@@ -9,10 +9,10 @@ import { createHash } from 'node:crypto';
  *   local files              file:///C:/a.png                https://disk-of-this-computer.file/C:/a.png
  *
  * Pages write local files in this form. The engine's form also has a digest of the folder:
- * "disk-of-this-computer--<16 digits>.file". The host of local files is not "localhost", because some pages take that for a developer's computer, and then talk to
- * nothing else. Each host keeps an origin, and so a storage and a process, of its own. Pages from the disk get one for
- * each folder, unless `storageOf` puts folders together: a piece of courseware that hangs or crashes takes no other one
- * along. This file is the only place that knows the mapping.
+ * "disk-of-this-computer--<16 digits>.file". The host of local files is not "localhost", because some pages take that for
+ * a developer's computer, and then talk to nothing else. Each host keeps an origin, and so a storage and a process, of its
+ * own. Pages from the disk get one for each folder, unless `storageOf` puts folders together: a piece of courseware that
+ * hangs or crashes takes no other one along. This file is the only place that knows the mapping.
  */
 export class AddressMap {
   private schemes: readonly string[] = [];
@@ -48,7 +48,8 @@ export class AddressMap {
     const mappedAddress = this.toEngine(address);
     if (!this.diskSchemes.includes(schemeOf(address)) || !URL.canParse(parentUrl)) return mappedAddress;
     const [url, { hostname }] = [new URL(mappedAddress), new URL(parentUrl)];
-    if (hostname.replace(FOLDER_HASH, '') === url.hostname.replace(FOLDER_HASH, '')) url.hostname = hostname;
+    if (hostname.replace(FOLDER_HASH_PATTERN, '') === url.hostname.replace(FOLDER_HASH_PATTERN, ''))
+      url.hostname = hostname;
     return url.href;
   }
 
@@ -65,9 +66,11 @@ export class AddressMap {
       return firstScheme && isHostWithoutSuffix(host) ? `${firstScheme}://${host}${path}` : address;
     const scheme = host.slice(dotIndex + 1);
     if (!this.isOwnScheme(scheme)) return address;
-    const hostWithoutFolder = this.diskSchemes.includes(scheme) ? host.replace(FOLDER_HASH, '') : host;
-    const name = hostWithoutFolder.slice(0, hostWithoutFolder.lastIndexOf('.'));
-    return `${scheme}://${scheme === 'file' && name === 'disk-of-this-computer' ? '' : name}${path}`;
+    const hostWithoutFolder = this.diskSchemes.includes(scheme)
+      ? host.replace(FOLDER_HASH_PATTERN, '')
+      : host;
+    const hostName = hostWithoutFolder.slice(0, hostWithoutFolder.lastIndexOf('.'));
+    return `${scheme}://${scheme === 'file' && hostName === 'disk-of-this-computer' ? '' : hostName}${path}`;
   }
 
   /** Whether the client itself answers this address: one of its schemes or a local file, in either form. */
@@ -82,7 +85,7 @@ export class AddressMap {
 
 /** A folder's name is the same at every start: what its pages have stored is found again. */
 const hashOf = (folder: string): string => createHash('sha256').update(folder).digest('hex').slice(0, 16);
-const FOLDER_HASH = /--[0-9a-f]{16}(?=\.[^.]*$)/;
+const FOLDER_HASH_PATTERN = /--[0-9a-f]{16}(?=\.[^.]*$)/;
 
 export const schemeOf = (address: string): string =>
   /^([a-z][a-z0-9+.-]*):/i.exec(address)?.[1]?.toLowerCase() ?? '';

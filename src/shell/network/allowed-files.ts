@@ -17,14 +17,14 @@ export class AllowedFiles {
       // A folder on a network drive may never answer. So all of them are read only if the path is in none by
       // its name.
       const matchingFolders = [...this.folders].filter(folder => isInside(folder, requestedPath));
-      const roots = await realFolders(matchingFolders.length > 0 ? matchingFolders : this.folders);
+      const roots = await readRealPaths(matchingFolders.length > 0 ? matchingFolders : this.folders);
       // The path itself is not looked up on the disk before this check: it may name another machine, and Windows
       // would sign in there with the student's account.
       if (matchingFolders.length === 0 && !roots.some(root => isInside(root, requestedPath))) return null;
       const path = await realpath(requestedPath);
       if (roots.some(root => isInside(root, path))) return path;
       // A link may lead from one allowed folder into another.
-      if ((await realFolders(this.folders)).some(root => isInside(root, path))) return path;
+      if ((await readRealPaths(this.folders)).some(root => isInside(root, path))) return path;
     } catch {
       // Not a path of this system, or nothing there.
     }
@@ -33,7 +33,7 @@ export class AllowedFiles {
 }
 
 /** The real paths of the folders. They are read each time, because a folder may be created after it was allowed. */
-async function realFolders(folders: Iterable<string>): Promise<string[]> {
+async function readRealPaths(folders: Iterable<string>): Promise<string[]> {
   const realPaths = await Promise.all([...folders].map(folder => realpath(folder).catch(() => [])));
   return realPaths.flat();
 }

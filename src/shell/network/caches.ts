@@ -6,7 +6,7 @@ import { ShellError } from '../tools/errors';
 import { rm } from '../tools/held-files';
 import type { OpenSessions } from './open-sessions';
 
-const RESOLVER_PAGE = 'chrome://net-internals/#dns';
+const RESOLVER_PAGE_URL = 'chrome://net-internals/#dns';
 const MAX_ATTACH_ATTEMPTS = 100;
 
 export async function clearHttpCache(sessions: OpenSessions): Promise<void> {
@@ -17,7 +17,7 @@ export async function clearHttpCache(sessions: OpenSessions): Promise<void> {
 
 /** Clears the engine's DNS cache, which can only be done from its own diagnosis page. */
 export async function clearResolverCache(browser: EngineSession, sessions: OpenSessions): Promise<void> {
-  const { targetId } = await browser.send('Target.createTarget', { url: RESOLVER_PAGE, hidden: true });
+  const { targetId } = await browser.send('Target.createTarget', { url: RESOLVER_PAGE_URL, hidden: true });
   try {
     const session = await waitForSession(targetId, sessions);
     await session.send('Runtime.evaluate', { expression: "chrome.send('clearHostResolverCache')" });

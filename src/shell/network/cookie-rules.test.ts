@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { cookieToStore, isInDomain, isSentTo } from './cookie-rules';
+import { isInDomain, isSentTo, parseCookieLine } from './cookie-rules';
 
-const NOW = Date.now() / 1000;
+const NOW_SECONDS = Date.now() / 1000;
 
 test.each([
   ['a=b=c; Path=/x; HttpOnly', { name: 'a', value: 'b=c', path: '/x', httpOnly: true }],
@@ -10,23 +10,23 @@ test.each([
   ['a=; Max-Age=0', { expires: 1 }],
   ['a=; Expires=Thu, 01 Jan 1970 00:00:00 GMT', { expires: 1 }],
 ])('the cookie line "%s" is stored so that a view sends the cookie again', (line, expected) => {
-  expect(cookieToStore(line, 'https://www.school.test/room/1')).toMatchObject(expected);
+  expect(parseCookieLine(line, 'https://www.school.test/room/1')).toMatchObject(expected);
 });
 
 test('lifetimes of cookies are kept, and cookies of http addresses lose Secure and SameSite', () => {
-  expect(cookieToStore('a=1; Max-Age=60', 'https://a.test/')?.expires).toBeCloseTo(NOW + 60, -1);
-  expect(cookieToStore('a=1', 'https://a.test/')).not.toHaveProperty('expires');
-  expect(cookieToStore('a=1; SameSite=None; Secure', 'http://a.test/')).not.toHaveProperty('sameSite');
-  expect(cookieToStore('a=1; SameSite=None; Secure', 'http://a.test/')?.secure).toBe(false);
-  expect(cookieToStore('', 'https://a.test/')).toBeNull();
+  expect(parseCookieLine('a=1; Max-Age=60', 'https://a.test/')?.expires).toBeCloseTo(NOW_SECONDS + 60, -1);
+  expect(parseCookieLine('a=1', 'https://a.test/')).not.toHaveProperty('expires');
+  expect(parseCookieLine('a=1; SameSite=None; Secure', 'http://a.test/')).not.toHaveProperty('sameSite');
+  expect(parseCookieLine('a=1; SameSite=None; Secure', 'http://a.test/')?.secure).toBe(false);
+  expect(parseCookieLine('', 'https://a.test/')).toBeNull();
 });
 
 test('a session of a week lasts a week, even if our clock is three months ahead', () => {
-  const [week, ahead] = [7 * 86_400, 90 * 86_400];
+  const [weekSeconds, aheadSeconds] = [7 * 86_400, 90 * 86_400];
   const dateAt = (seconds: number) => new Date(seconds * 1000).toUTCString();
-  const line = `a=1; Expires=${dateAt(NOW - ahead + week)}`;
-  const { expires } = cookieToStore(line, 'https://a.test/', true, dateAt(NOW - ahead))!;
-  expect(expires).toBeCloseTo(NOW + week, -1);
+  const line = `a=1; Expires=${dateAt(NOW_SECONDS - aheadSeconds + weekSeconds)}`;
+  const { expires } = parseCookieLine(line, 'https://a.test/', true, dateAt(NOW_SECONDS - aheadSeconds))!;
+  expect(expires).toBeCloseTo(NOW_SECONDS + weekSeconds, -1);
 });
 
 test.each([
@@ -37,7 +37,7 @@ test.each([
   ['test', false],
   [Buffer.from('学校.test').toString('latin1'), false],
 ])('www.school.test may set cookies for %s: %s', (domain, isAllowed) => {
-  expect(cookieToStore(`a=1; Domain=${domain}`, 'https://www.school.test/') !== null).toBe(isAllowed);
+  expect(parseCookieLine(`a=1; Domain=${domain}`, 'https://www.school.test/') !== null).toBe(isAllowed);
 });
 
 const cookie = { name: 'a', value: '1', domain: '.school.test', path: '/room', secure: true };

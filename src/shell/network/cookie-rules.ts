@@ -6,7 +6,7 @@ import type { Cookie } from '../types';
  * A cookie line of the service as the engine has to store it. Views are frames of the shell's own pages, so only
  * cookies that may be used across sites reach the service again. `sentAt` is the "Date" header of the answer.
  */
-export function cookieToStore(
+export function parseCookieLine(
   line: string,
   url: string,
   isOwnHost = false,
@@ -67,7 +67,7 @@ function expiryOf(cookie: CookieLine, sentAt = ''): { expires?: number } {
 const SAME_SITE_FROM_ENGINE = { None: 'no_restriction', Lax: 'lax', Strict: 'strict' } as const;
 
 /** Reads a cookie of the engine's store. */
-export function cookieFromEngine(cookie: Protocol.Network.Cookie): Cookie {
+export function fromEngineCookie(cookie: Protocol.Network.Cookie): Cookie {
   const { name, value, domain, path, secure, httpOnly, expires } = cookie;
   const sameSite =
     SAME_SITE_FROM_ENGINE[cookie.sameSite as keyof typeof SAME_SITE_FROM_ENGINE] ?? 'unspecified';
@@ -94,7 +94,7 @@ const SAME_SITE_TO_ENGINE = {
  * As in a "Set-Cookie" line, a cookie with a domain is sent to all hosts below it, and one without a domain to its
  * own host alone.
  */
-export function cookieToEngine({
+export function toEngineCookie({
   expirationDate,
   sameSite,
   domain,

@@ -6,7 +6,14 @@ import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
 import type { Cookie, Cookies } from '../types';
-import { cookieFromEngine, cookieToEngine, cookieToStore, isInDomain, isSentTo, PAST } from './cookie-rules';
+import {
+  fromEngineCookie,
+  isInDomain,
+  isSentTo,
+  PAST,
+  parseCookieLine,
+  toEngineCookie,
+} from './cookie-rules';
 
 /**
  * This many changes make the engine write its cookies to the disk. It does that every 30 seconds, and at once when 512
@@ -60,7 +67,7 @@ export class CookieStore implements Cookies {
     const { cookies } = await this.callEngine('Storage.getCookies');
     const { url, name, domain, path } = filter;
     return cookies
-      .map(cookieFromEngine)
+      .map(fromEngineCookie)
       .filter(
         cookie =>
           (url === undefined || isSentTo(cookie, url)) &&
@@ -71,7 +78,7 @@ export class CookieStore implements Cookies {
   }
 
   async set(cookie: Cookie & { url: string }): Promise<void> {
-    await this.callEngine('Storage.setCookies', { cookies: [cookieToEngine(cookie)] });
+    await this.callEngine('Storage.setCookies', { cookies: [toEngineCookie(cookie)] });
   }
 
   async remove(url: string, name: string): Promise<void> {
@@ -79,7 +86,7 @@ export class CookieStore implements Cookies {
     // The domain stays as it was read: a cookie of "school.test" alone and one of ".school.test", with all hosts
     // below it, are different cookies.
     const expiredCookies = cookies.map(cookie => ({
-      ...cookieToEngine({ ...cookie, url }),
+      ...toEngineCookie({ ...cookie, url }),
       domain: cookie.domain,
       expires: PAST,
     }));
@@ -130,7 +137,7 @@ export class CookieStore implements Cookies {
     const storedCookies = onlyUpdate ? await this.get({}) : [];
     const cookies = lines
       .slice(-MAX_COOKIES_PER_SITE)
-      .flatMap(line => cookieToStore(decodeUtf8(line), url, this.isOwnPage(url), sentAt) ?? [])
+      .flatMap(line => parseCookieLine(decodeUtf8(line), url, this.isOwnPage(url), sentAt) ?? [])
       .filter(
         ({ name, value }) =>
           !onlyUpdate || storedCookies.some(cookie => cookie.name === name && cookie.value === value),
@@ -143,7 +150,7 @@ export class CookieStore implements Cookies {
   }
 
   /** The Cookie header of a request to the address; "" before the engine has started. */
-  async headerFor(url: string): Promise<string> {
+  async createHeader(url: string): Promise<string> {
     if (!this.browser) return '';
     const cookies = await this.get({ url });
     return cookies.map(({ name, value }) => `${name}=${value}`).join('; ');

@@ -53,14 +53,14 @@ export class DocumentAnswers {
     const mayBeFramed = allowsFramingBy(responseHeaders, event.request.url, strangerUrls);
     if (forbidsFraming(responseHeaders) && mayBeFramed && !isSaved && !redirectTarget && status >= 200)
       return this.answerFrameable(session, event);
-    if (!isSaved && !redirectTarget) await this.documentArrives(event);
+    if (!isSaved && !redirectTarget) await this.announceDocument(event);
     const changedHeaders = isPdf ? asAttachment(responseHeaders) : this.withPermissionsPolicy(event);
     // The headers of an attachment stay as they are: they come as text, which may have damaged the file's name.
     const isChanged = !isAttachment && changedHeaders !== responseHeaders && status >= 200;
     return isChanged ? answerWith(status, changedHeaders) : CONTINUE;
   }
 
-  private async documentArrives(event: PausedRequest): Promise<void> {
+  private async announceDocument(event: PausedRequest): Promise<void> {
     const { finder } = this.parts;
     await finder.onDocumentArrives(event.frameId);
     // The document of a load that has been given up meanwhile won't come, and nothing would end the wait.
@@ -96,7 +96,7 @@ export class DocumentAnswers {
       isStrangersFrame ? MAX_FRAME_DOCUMENT_BYTES : MAX_DOCUMENT_BYTES,
     );
     if (!body) return BLOCK;
-    await this.documentArrives(event);
+    await this.announceDocument(event);
     const responseHeaders = toFrameableHeaders(this.withPermissionsPolicy(event));
     return ['Fetch.fulfillRequest', { responseCode, responseHeaders, body: body.toString('base64') }];
   }

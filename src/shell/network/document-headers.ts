@@ -16,19 +16,19 @@ const cleanAddress = (address: string): string => address.replace(/^[^!-~]+|[\t\
 
 /** Whether the browser goes on to another address, saves the document as a file, or shows it. */
 export function readDocumentHeaders(status: number, headers: HeaderList) {
-  const header = (name: string) => headers.find(entry => entry.name.toLowerCase() === name)?.value ?? '';
+  const readHeader = (name: string) => headers.find(entry => entry.name.toLowerCase() === name)?.value ?? '';
   // A header that only begins with this word doesn't keep the engine from showing the page.
-  const isAttachment = /^\s*attachment\s*(;|$)/i.test(header('content-disposition'));
+  const isAttachment = /^\s*attachment\s*(;|$)/i.test(readHeader('content-disposition'));
   return {
     /** Where a redirect leads. Empty for all other answers. */
-    redirectTarget: status >= 300 && status < 400 ? cleanAddress(header('location')) : '',
+    redirectTarget: status >= 300 && status < 400 ? cleanAddress(readHeader('location')) : '',
     isAttachment,
-    isPdf: /^\s*application\/pdf\b/i.test(header('content-type')),
+    isPdf: /^\s*application\/pdf\b/i.test(readHeader('content-type')),
     // A file that is saved is in no frame. The engine saves it itself, however long it is.
     isSaved:
       isAttachment ||
-      SAVED_TYPE.test(header('content-type')) ||
-      Number(header('content-length')) > MAX_DOCUMENT_BYTES,
+      SAVED_TYPE.test(readHeader('content-type')) ||
+      Number(readHeader('content-length')) > MAX_DOCUMENT_BYTES,
   };
 }
 

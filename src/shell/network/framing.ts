@@ -19,7 +19,7 @@ export const toFrameableHeaders = (headers: readonly Header[]): Header[] =>
 /** Adds the shell's own page to those that may frame the document. No other page gains that right. */
 export const addFrameAncestor = (source: string, headers: readonly Header[]): Header[] => [
   ...withoutFrameAncestors(headers),
-  ...frameAncestorLists(headers).map(list => ({
+  ...readFrameAncestorLists(headers).map(list => ({
     name: 'content-security-policy',
     value: `frame-ancestors ${list} ${source}`,
   })),
@@ -35,7 +35,7 @@ function withoutFrameAncestors(headers: readonly Header[]): Header[] {
 }
 
 /** The lists of those that may frame the document. Who frames it must be in each. */
-function frameAncestorLists(headers: readonly Header[]): string[] {
+function readFrameAncestorLists(headers: readonly Header[]): string[] {
   const valuesOf = (name: string) =>
     headers.flatMap(header => (header.name.toLowerCase() === name ? header.value.split(',') : []));
   const lists = valuesOf('content-security-policy').flatMap(
@@ -56,7 +56,7 @@ export function allowsFramingBy(
   url: string,
   framingUrls: readonly string[],
 ): boolean {
-  return frameAncestorLists(headers).every(list => {
+  return readFrameAncestorLists(headers).every(list => {
     const sources = list.toLowerCase().split(/\s+/).filter(Boolean);
     return framingUrls.every(address =>
       sources.some(source => matchesSource(source, new URL(address), new URL(url))),

@@ -51,7 +51,7 @@ const server = createServer((request, response) => routes[request.url!]!(request
   0,
   '127.0.0.1',
 );
-const baseUrl = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+const getBaseUrl = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 afterAll(() => {
   server.closeAllConnections();
   server.close();
@@ -65,7 +65,7 @@ beforeEach(() => {
   hooks = new HookChain();
   const cookies = {
     isReady: true,
-    headerFor: async () => storedCookies.join('; '),
+    createHeader: async () => storedCookies.join('; '),
     storeLines: async (lines: string[]) => void storedCookies.push(...lines),
   } as unknown as CookieStore;
   const bodyUrlOf = async (address: string) => `data:,${encodeURIComponent(address)}`;
@@ -74,7 +74,7 @@ beforeEach(() => {
     hooks,
     cookies,
     bodyUrlOf,
-    userAgent: () => 'velmora',
+    getUserAgent: () => 'velmora',
   });
 });
 
@@ -82,7 +82,7 @@ test('one request keeps its id through hooks, redirects and its end', async () =
   const events: string[] = [];
   hooks.onBeforeRequest(({ id, url }) => {
     events.push(`${id} before ${new URL(url).pathname}`);
-    return url.endsWith('/start') ? { redirectURL: `${baseUrl()}/302` } : {};
+    return url.endsWith('/start') ? { redirectURL: `${getBaseUrl()}/302` } : {};
   });
   hooks.onBeforeSendHeaders(({ requestHeaders }) => ({
     requestHeaders: { ...requestHeaders, authorization: 'x' },
@@ -91,14 +91,14 @@ test('one request keeps its id through hooks, redirects and its end', async () =
     setCookie: responseHeaders['set-cookie']?.map(line => `${line}0`),
   }));
   hooks.onCompleted(({ id, status }) => events.push(`${id} done ${status}`));
-  const response = await client.request({ url: `${baseUrl()}/start`, method: 'post', body: 'text' });
+  const response = await client.request({ url: `${getBaseUrl()}/start`, method: 'post', body: 'text' });
   expect(await response.json()).toMatchObject({
     method: 'GET',
     body: '',
     cookie: 'a=10; b=20',
     authorization: 'x',
   });
-  expect(response.url).toBe(`${baseUrl()}/echo`);
+  expect(response.url).toBe(`${getBaseUrl()}/echo`);
   expect(events).toEqual([
     'main-1 before /start',
     'main-1 before /302',
@@ -111,7 +111,7 @@ test('a form is sent whole, also behind a redirect that keeps the body', async (
   const form = new FormData();
   form.append('name', '学生');
   form.append('file', new File(['content'], 'a.txt'));
-  const response = await client.request({ url: `${baseUrl()}/307`, method: 'POST', body: form });
+  const response = await client.request({ url: `${getBaseUrl()}/307`, method: 'POST', body: form });
   const { method, type, body } = await response.json();
   expect([method, type]).toEqual(['POST', expect.stringMatching(/^multipart\/form-data; boundary=/)]);
   expect(body).toMatch(/name="name"\s+学生.*filename="a.txt".*content/s);
@@ -120,31 +120,33 @@ test('a form is sent whole, also behind a redirect that keeps the body', async (
 test.each(['/closed', '/reset'])(
   'a request is sent again if the server has just ended its reused connection: %s',
   async path => {
-    await (await client.request({ url: `${baseUrl()}/echo` })).text();
-    const response = await client.request({ url: `${baseUrl()}${path}`, method: 'POST', body: 'text' });
+    await (await client.request({ url: `${getBaseUrl()}/echo` })).text();
+    const response = await client.request({ url: `${getBaseUrl()}${path}`, method: 'POST', body: 'text' });
     expect(await response.text()).toBe('there');
   },
 );
 
 test('authorization and cookies are not sent on to another host after a redirect', async () => {
   const headers = { Authorization: 'secret', Cookie: 'own=1' };
-  const response = await client.request({ url: `${baseUrl()}/away`, headers });
+  const response = await client.request({ url: `${getBaseUrl()}/away`, headers });
   const { cookie, authorization } = await response.json();
   expect([cookie, authorization]).toEqual([undefined, undefined]);
 });
 
 test('a request without cookies neither sends nor stores any', async () => {
   storedCookies.push('old=1');
-  const response = await client.request({ url: `${baseUrl()}/302`, cookies: false });
+  const response = await client.request({ url: `${getBaseUrl()}/302`, cookies: false });
   expect(await response.json()).not.toHaveProperty('cookie');
   expect(storedCookies).toEqual(['old=1']);
 });
 
 test('a redirect to another host can lead out of the addresses that get cookies', async () => {
   storedCookies.push('own=1');
-  const cookies = (url: string) => url.startsWith(baseUrl());
+  const mayUseCookies = (url: string) => url.startsWith(getBaseUrl());
   const [here, away] = await Promise.all(
-    ['/302', '/away'].map(async path => (await client.request({ url: baseUrl() + path, cookies })).json()),
+    ['/302', '/away'].map(async path =>
+      (await client.request({ url: getBaseUrl() + path, cookies: mayUseCookies })).json(),
+    ),
   );
   expect([here.cookie, away.cookie]).toEqual(['own=1; a=1; b=2', undefined]);
 });
@@ -157,7 +159,7 @@ test.each([
   const failures: string[] = [];
   hooks.onBeforeRequest(({ url }) => ({ cancel: url.endsWith('/blocked') }));
   hooks.onFailed(({ error }) => failures.push(error));
-  await expect(client.request({ url: baseUrl() + path, ...options })).rejects.toMatchObject({ kind });
+  await expect(client.request({ url: getBaseUrl() + path, ...options })).rejects.toMatchObject({ kind });
   expect(failures).toEqual([reason]);
 });
 
@@ -167,13 +169,13 @@ test.each([
   ['https://far.test/', 'http://far.test/a', true],
   // A test environment in the same building.
   ['http://school.test/', 'http://hidden.test/', true],
-])('%s may send a request on to %s: %s', async (from, to, isAllowed) => {
+])('%s may send a request on to %s: %s', async (fromUrl, toUrl, isAllowed) => {
   const fetchMock = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('there'));
-  fetchMock.mockResolvedValueOnce(new Response(null, { status: 302, headers: { location: to } }));
-  const text = client.request({ url: from }).then(answer => answer.text());
-  expect(await text.catch(String)).toContain(isAllowed ? 'there' : 'net::ERR_UNSAFE_REDIRECT');
+  fetchMock.mockResolvedValueOnce(new Response(null, { status: 302, headers: { location: toUrl } }));
+  const whenRead = client.request({ url: fromUrl }).then(answer => answer.text());
+  expect(await whenRead.catch(String)).toContain(isAllowed ? 'there' : 'net::ERR_UNSAFE_REDIRECT');
   // What has begun by https goes on so.
-  expect(new URL(String(fetchMock.mock.lastCall![0])).protocol).toBe(new URL(from).protocol);
+  expect(new URL(String(fetchMock.mock.lastCall![0])).protocol).toBe(new URL(fromUrl).protocol);
   fetchMock.mockRestore();
 });
 
@@ -188,13 +190,13 @@ test.each([
       .spyOn(globalThis, 'fetch')
       .mockRejectedValue(new TypeError('failed', { cause: { code: 'ENOTFOUND' } })),
   ];
-  const request = client.request({ url: 'http://velmora.test/' });
-  await expect(request).rejects.toThrow(`net::ERR_${reason}`);
+  const whenAnswered = client.request({ url: 'http://velmora.test/' });
+  await expect(whenAnswered).rejects.toThrow(`net::ERR_${reason}`);
   for (const mock of mocks) mock.mockRestore();
 });
 
 test('an answer without end is given up', async () => {
-  const response = await client.request({ url: `${baseUrl()}/endless` });
+  const response = await client.request({ url: `${getBaseUrl()}/endless` });
   await expect(response.text()).rejects.toThrow('too long');
 });
 

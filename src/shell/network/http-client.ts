@@ -16,7 +16,7 @@ export interface HttpClientParts {
   hooks: HookChain;
   cookies: CookieStore;
   bodyUrlOf(address: string): Promise<string>;
-  userAgent(): string;
+  getUserAgent(): string;
 }
 
 const MAX_REDIRECTS = 20;
@@ -31,7 +31,7 @@ const MAX_REPEATS = 5;
  * large, and would hold up every start, so older versions of Node do without it. They load it only if `NODE_USE_ENV_PROXY`
  * is set, because it also has `fetch` ignore that proxy: pages ignore it, too, and it can't reach the client's own server.
  */
-const http1Setup =
+const whenHttp1Ready =
   Number.parseInt(process.versions.node, 10) < 26 && !process.env.NODE_USE_ENV_PROXY
     ? undefined
     : // A bundled CommonJS package has its default export only.
@@ -62,7 +62,7 @@ export class HttpClient {
   async request(request: HttpRequest): Promise<HttpResponse> {
     this.lastId += 1;
     const id = `main-${this.lastId}`;
-    const signal = signalFor(request);
+    const signal = createSignal(request);
     let hop: Hop = {
       url: request.url,
       method: request.method?.toUpperCase() ?? 'GET',
@@ -102,9 +102,9 @@ export class HttpClient {
     const { map, cookies, hooks } = this.parts;
     const isClientAddress = map.isClientAddress(hop.url);
     const hasCookies = usesCookies && !isClientAddress && cookies.isReady;
-    const headers: Record<string, string> = { 'user-agent': this.parts.userAgent(), ...hop.headers };
+    const headers: Record<string, string> = { 'user-agent': this.parts.getUserAgent(), ...hop.headers };
     const cookie = hasCookies
-      ? joinCookies(headers.cookie ?? '', await cookies.headerFor(hop.url))
+      ? joinCookies(headers.cookie ?? '', await cookies.createHeader(hop.url))
       : headers.cookie;
     // `fetch` takes one letter for each byte, and pages also write Chinese letters into cookies.
     if (cookie) headers.cookie = Buffer.from(cookie).toString('latin1');
@@ -138,7 +138,7 @@ export class HttpClient {
  * reached nobody, so it can be repeated, as the engine does for pages.
  */
 async function fetchWithRepeats(url: string, request: RequestInit): Promise<Response> {
-  await http1Setup;
+  await whenHttp1Ready;
   for (let repeatsLeft = MAX_REPEATS; ; repeatsLeft -= 1) {
     try {
       return await fetch(url, request);
@@ -167,7 +167,7 @@ function detailsOf(id: string, { url, method, headers }: Hop): RequestDetails {
 const mayUseCookies = ({ cookies = true }: HttpRequest, url: string): boolean =>
   typeof cookies === 'function' ? cookies(url) : cookies;
 
-function signalFor({ timeout, signal }: HttpRequest): AbortSignal | undefined {
+function createSignal({ timeout, signal }: HttpRequest): AbortSignal | undefined {
   if (!timeout) return signal;
   const timeoutSignal = AbortSignal.timeout(timeout);
   return signal ? AbortSignal.any([signal, timeoutSignal]) : timeoutSignal;
@@ -183,16 +183,16 @@ function toHeaderLists(response: Response): Record<string, string[]> {
 }
 
 /** Joins two "Cookie" headers. If both have a cookie of the same name, the newer one counts. */
-export function joinCookies(older: string, newer: string): string {
-  const pairsIn = (text: string) =>
+export function joinCookies(olderHeader: string, newerHeader: string): string {
+  const splitPairs = (text: string) =>
     text
       .split(';')
       .map(pair => pair.trim())
       .filter(Boolean);
   const nameOf = (pair: string) => pair.split('=', 1)[0];
-  const newerPairs = pairsIn(newer);
+  const newerPairs = splitPairs(newerHeader);
   const names = new Set(newerPairs.map(nameOf));
-  return [...newerPairs, ...pairsIn(older).filter(pair => !names.has(nameOf(pair)))].join('; ');
+  return [...newerPairs, ...splitPairs(olderHeader).filter(pair => !names.has(nameOf(pair)))].join('; ');
 }
 
 /** Where a redirect leads, or nothing for a last answer. */
@@ -226,15 +226,15 @@ async function readBody(response: Response): Promise<Uint8Array> {
 }
 
 function toHttpResponse(response: Response, url: string): HttpResponse {
-  const text = async () => new TextDecoder().decode(await readBody(response));
+  const readText = async () => new TextDecoder().decode(await readBody(response));
   return {
     status: response.status,
     ok: response.ok,
     headers: Object.fromEntries(response.headers),
     url,
     body: response.body,
-    text,
-    json: async () => JSON.parse(await text()),
+    text: readText,
+    json: async () => JSON.parse(await readText()),
     bytes: () => readBody(response),
   };
 }

@@ -31,7 +31,7 @@ export interface InterceptionParts {
   /** Loads such an address in a frame; the engine itself cannot navigate there. */
   navigate(session: EngineSession, frameId: string, address: string): void;
   isOwnPage(url: string): boolean;
-  certificateRefused(details: RequestDetails, error: string): void;
+  onCertificateRefused(details: RequestDetails, error: string): void;
 }
 
 const TYPES_WITH_REQUESTS = new Set(['page', 'iframe', 'service_worker', 'shared_worker']);
@@ -109,8 +109,10 @@ export class Interception {
     const { requestId, request, responseStatusCode, responseErrorReason } = event;
     const isAnswer = responseStatusCode !== undefined || responseErrorReason !== undefined;
     try {
-      const decision = isAnswer ? this.decideOnAnswer(session, event) : this.decideOnRequest(session, event);
-      const [method, params, then] = await decision;
+      const whenDecided = isAnswer
+        ? this.decideOnAnswer(session, event)
+        : this.decideOnRequest(session, event);
+      const [method, params, then] = await whenDecided;
       await reporter.send(method, { requestId, ...params });
       then?.();
     } catch (error) {
@@ -156,7 +158,7 @@ export class Interception {
     }
     // A page names the plain host of a scheme in the addresses of its frames, but each folder of the disk has a host
     // of its own.
-    const address = map.toEngineWithin(this.viewUrlAround(session, frameId), map.fromEngine(request.url));
+    const address = map.toEngineWithin(this.findViewUrlAround(session, frameId), map.fromEngine(request.url));
     return hostOf(address) === hostOf(request.url) ? undefined : this.redirect(address);
   }
 
@@ -164,7 +166,7 @@ export class Interception {
    * The address of the page around this frame, if that page lies in a view. One that fills its window may be a
    * classroom, which must stay out of its frames' reach.
    */
-  private viewUrlAround(session: EngineSession, frameId: string): string {
+  private findViewUrlAround(session: EngineSession, frameId: string): string {
     const requester = this.parts.finder.findRequester(frameId, session);
     const isNested = requester?.page?.kind === 'view' && !requester.frame.isMainFrame;
     return (isNested && requester.frame.urlsAround[0]) || '';
@@ -186,7 +188,7 @@ export class Interception {
     if (event.networkId && !event.requester) this.requests.add(event.networkId, details, session, hasCookies);
     const openRequest = this.requests.of(event);
     const addedHeaders: Record<string, string> = {
-      ...(!isDocument && this.originHeaderFor(details)),
+      ...(!isDocument && this.createOriginHeader(details)),
       ...move?.identityHeaders,
     };
     const headers: Record<string, string> = { ...addedHeaders, ...request.headers };
@@ -205,7 +207,7 @@ export class Interception {
       return this.redirect(redirectURL);
     }
     if (openRequest && refuseNearby) {
-      openRequest.nearbyCheck = new Promise(resolve => {
+      openRequest.whenNearbyChecked = new Promise(resolve => {
         openRequest.finishNearbyCheck = resolve;
       });
     }
@@ -243,7 +245,7 @@ export class Interception {
    * because pages may call everywhere. Calls from or to the service that go to another host stay without: servers there may
    * refuse sites that they don't know.
    */
-  private originHeaderFor(request: RequestDetails): { Origin: string } | undefined {
+  private createOriginHeader(request: RequestDetails): { Origin: string } | undefined {
     const { url, referrer, frame, isOfWorker } = request;
     if (/^(GET|HEAD)$/.test(request.method)) return undefined;
     // The frame's address may already be the next page's, and doesn't tell whether a nested page is kept apart from its site
@@ -287,7 +289,8 @@ export class Interception {
     // The engine may report the cookies just after it has paused the answer, but does so before it answers a later call.
     if (openRequest && !openRequest.whenCookiesStored) await session.send('Target.getTargetInfo');
     await openRequest?.whenCookiesStored;
-    if (openRequest?.nearbyCheck && (await within(openRequest.nearbyCheck, HEADERS_LIMIT_MS))) return BLOCK;
+    if (openRequest?.whenNearbyChecked && (await within(openRequest.whenNearbyChecked, HEADERS_LIMIT_MS)))
+      return BLOCK;
     if (event.resourceType !== 'Document') {
       if (!isServiceWorker(session) || !forbidsFraming(responseHeaders)) return CONTINUE;
       return answerWith(status, addFrameAncestor(`http://${HOST_NAME}:*`, responseHeaders));

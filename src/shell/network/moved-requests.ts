@@ -19,7 +19,7 @@ interface Move {
 export class MovedRequests {
   private readonly moves = new Map<string, Move>();
 
-  constructor(private readonly cookies: Pick<CookieStore, 'headerFor'>) {}
+  constructor(private readonly cookies: Pick<CookieStore, 'createHeader'>) {}
 
   follow(session: EngineSession): void {
     session.on('Network.loadingFinished', ({ requestId }) => this.moves.delete(requestId));
@@ -42,8 +42,8 @@ export class MovedRequests {
     headers: Record<string, string>,
   ): Promise<Record<string, string> | undefined> {
     const isCall = resourceType === 'xhr' || resourceType === 'mainFrame' || resourceType === 'subFrame';
-    const cookie = isCall && (await this.cookies.headerFor(url));
-    return cookie ? { ...authorizationIn(headers), Cookie: cookie } : authorizationIn(headers);
+    const cookie = isCall && (await this.cookies.createHeader(url));
+    return cookie ? { ...pickAuthorization(headers), Cookie: cookie } : pickAuthorization(headers);
   }
 
   /**
@@ -66,11 +66,11 @@ export class MovedRequests {
    * to a request that already has a "Cookie" header.
    */
   async addHostCookies(movedCookies: string, url: string): Promise<string> {
-    return joinCookies(movedCookies, await this.cookies.headerFor(url));
+    return joinCookies(movedCookies, await this.cookies.createHeader(url));
   }
 }
 
-function authorizationIn(headers: Record<string, string>): Record<string, string> | undefined {
+function pickAuthorization(headers: Record<string, string>): Record<string, string> | undefined {
   const name = Object.keys(headers).find(key => key.toLowerCase() === 'authorization');
   return name === undefined ? undefined : { [name]: headers[name]! };
 }

@@ -13,7 +13,7 @@ const PAUSE_MS = 20;
  */
 export class OwnNavigation {
   /** Frames whose latest navigation leads to an address of the client's schemes. */
-  private readonly framesUnderway = new Set<string>();
+  private readonly frameIdsUnderway = new Set<string>();
 
   constructor(
     private readonly map: AddressMap,
@@ -27,10 +27,10 @@ export class OwnNavigation {
         if (disposition === 'currentTab' && this.hasClientScheme(url)) this.navigate(session, frameId, url);
       });
       session.on('Page.frameStartedNavigating', ({ frameId, url }) => {
-        if (this.hasClientScheme(url)) this.framesUnderway.add(frameId);
-        else this.framesUnderway.delete(frameId);
+        if (this.hasClientScheme(url)) this.frameIdsUnderway.add(frameId);
+        else this.frameIdsUnderway.delete(frameId);
       });
-      session.on('Page.frameDetached', ({ frameId }) => this.framesUnderway.delete(frameId));
+      session.on('Page.frameDetached', ({ frameId }) => this.frameIdsUnderway.delete(frameId));
       await session.send('Page.enable');
     });
   }
@@ -55,7 +55,7 @@ export class OwnNavigation {
       await delay(PAUSE_MS);
       // The engine's own attempt to load the address fails, and aborts this one if it comes later: then try again. If
       // the frame has gone elsewhere since, the newer navigation counts.
-      if (!this.framesUnderway.has(frameId)) return;
+      if (!this.frameIdsUnderway.has(frameId)) return;
     }
   }
 }

@@ -19,9 +19,9 @@ import { type SchemeAnswer, SchemeHandlers } from './schemes';
 
 export interface NetworkOwner {
   /** The folder of the engine's caches. */
-  cacheFolder(): string;
-  userAgent(): string;
-  certificateRefused(details: RequestDetails, error: string): void;
+  getCacheFolder(): string;
+  getUserAgent(): string;
+  onCertificateRefused(details: RequestDetails, error: string): void;
 }
 
 /** Everything between the client's pages, its main process and the world. */
@@ -52,7 +52,7 @@ export class ShellNetwork implements Network {
         await this.schemeServer.start();
         return this.schemeServer.bodyUrlOf(address);
       },
-      userAgent: () => owner.userAgent(),
+      getUserAgent: () => owner.getUserAgent(),
     });
   }
 
@@ -111,7 +111,7 @@ export class ShellNetwork implements Network {
       bodyUrlOf: address => this.schemeServer.bodyUrlOf(address),
       navigate: (session, frameId, address) => navigation.navigate(session, frameId, address),
       isOwnPage: url => this.isOwnPage(url),
-      certificateRefused: (details, error) => this.owner.certificateRefused(details, error),
+      onCertificateRefused: (details, error) => this.owner.onCertificateRefused(details, error),
     });
     engine.onSession(session => interception.follow(session));
     navigation.attach(engine);
@@ -153,7 +153,7 @@ export class ShellNetwork implements Network {
   }
 
   clearCodeCache(): Promise<void> {
-    return removeCodeCache(this.owner.cacheFolder());
+    return removeCodeCache(this.owner.getCacheFolder());
   }
 
   setSecureDns(mode: 'off' | 'automatic' | 'secure', servers: string[]): boolean {
@@ -181,16 +181,16 @@ export class ShellNetwork implements Network {
       const { type } = session.target;
       if (type === 'iframe') {
         let source = '';
-        let addition: Promise<{ identifier: string }> | undefined;
+        let whenAdded: Promise<{ identifier: string }> | undefined;
         const install = async () => {
           if (source === buildScript()) return;
           source = buildScript();
-          const lastAddition = addition;
-          addition = session.send('Page.addScriptToEvaluateOnNewDocument', { source });
-          const removal = lastAddition?.then(id =>
+          const whenLastAdded = whenAdded;
+          whenAdded = session.send('Page.addScriptToEvaluateOnNewDocument', { source });
+          const whenLastRemoved = whenLastAdded?.then(id =>
             session.send('Page.removeScriptToEvaluateOnNewDocument', id),
           );
-          await Promise.all([addition, removal]);
+          await Promise.all([whenAdded, whenLastRemoved]);
         };
         // The service can move its pages to another domain at any time.
         session.on('Fetch.requestPaused', ({ resourceType }) => {

@@ -31,12 +31,12 @@ test('the frames of a page that was left are forgotten, and those of the next pa
 
 test("a page's last requests are known as its own when its frame shows the next page", () => {
   const { events, frames } = followFrames();
-  const show = (url: string, process: string) => {
+  const show = (url: string, processId: string) => {
     events.emit('Page.frameNavigated', { frame: { id: 'page', parentId: 'window', url } });
     // The next page's own first requests may be paused before this.
-    const urlsBefore = frames.formerUrlsOfProcess('page', `${process}.1`);
-    events.emit('Network.requestWillBeSent', { requestId: `${process}.1` });
-    return [urlsBefore, frames.formerUrlsOfProcess('page', `${process}.2`)];
+    const urlsBefore = frames.findFormerUrlsOfProcess('page', `${processId}.1`);
+    events.emit('Network.requestWillBeSent', { requestId: `${processId}.1` });
+    return [urlsBefore, frames.findFormerUrlsOfProcess('page', `${processId}.2`)];
   };
   const noUrls = [[], []];
   expect(show('https://stranger.test/', '7')).toEqual(noUrls);
@@ -45,7 +45,7 @@ test("a page's last requests are known as its own when its frame shows the next 
   expect(show('data:text/html,wait', '8')).toEqual(noUrls);
   expect(show('https://pay.school.test/', '8')).toEqual(noUrls);
   expect(show('https://school.test/', '8')).toEqual(noUrls);
-  expect(['page', 'inner'].map(id => frames.formerUrlsOfProcess(id, '7.3'))).toEqual([
+  expect(['page', 'inner'].map(id => frames.findFormerUrlsOfProcess(id, '7.3'))).toEqual([
     ['https://stranger.test/'],
     ['https://stranger.test/'],
   ]);

@@ -41,7 +41,7 @@ export const processIdOf = (requestId = '') => /^\d+(?=\.)/.exec(requestId)?.[0]
  * page without a site runs in another page's process: a "data:" page in that of its opener, the engine's page for a failed load in
  * that of the page that is then loaded again.
  */
-const sharesProcess = (leftUrl: string, shownUrl: string) =>
+const mayShareProcess = (leftUrl: string, shownUrl: string) =>
   ['', processSiteOf(shownUrl)].includes(processSiteOf(leftUrl));
 
 /**
@@ -98,7 +98,7 @@ export class OpenFrames {
     const leftPages = previous
       ? [{ url: previous.url, session: previous.session, processId, leftAt: Date.now() }]
       : [];
-    const formerPages = [...leftPages, ...this.recentFormerPages(id)];
+    const formerPages = [...leftPages, ...this.findRecentFormerPages(id)];
     this.frames.set(id, { url, parentId, session, formerPages });
   }
 
@@ -143,7 +143,7 @@ export class OpenFrames {
     }, FORMER_PAGES_KEPT_MS).unref();
   }
 
-  private recentFormerPages(id: string) {
+  private findRecentFormerPages(id: string) {
     return (
       this.frames.get(id)?.formerPages.filter(({ leftAt }) => leftAt > Date.now() - FORMER_PAGES_KEPT_MS) ??
       []
@@ -170,36 +170,36 @@ export class OpenFrames {
    * request comes: the engine may report a page's last requests when the frame already shows the next one. Pages of the site
    * that is shown now don't count, because they share its process.
    */
-  formerUrlsOfProcess(id: string, requestId: string | undefined, shownUrl = this.urlOf(id)): string[] {
+  findFormerUrlsOfProcess(id: string, requestId: string | undefined, shownUrl = this.urlOf(id)): string[] {
     const processId = processIdOf(requestId);
     const frame = this.frames.get(id);
     if (!processId || !frame || processId === this.processIds.get(frame.session)) return [];
-    const leftPages = this.recentFormerPages(id).filter(
-      page => page.processId === processId && !sharesProcess(page.url, shownUrl),
+    const leftPages = this.findRecentFormerPages(id).filter(
+      page => page.processId === processId && !mayShareProcess(page.url, shownUrl),
     );
     return [
       ...leftPages.map(({ url }) => url),
-      ...this.formerUrlsOfProcess(frame.parentId, requestId, shownUrl),
+      ...this.findFormerUrlsOfProcess(frame.parentId, requestId, shownUrl),
     ];
   }
 
   /**
    * The addresses of the pages that have left the frame, or one around it, within the last seconds. Of those whose session goes
-   * on, only the ones that were left later than `after`.
+   * on, only the ones that were left later than `leftAfter`.
    */
-  formerUrls(id: string, after = 0): string[] {
+  findFormerUrls(id: string, leftAfter = 0): string[] {
     const parentId = this.frames.get(id)?.parentId;
     // Around all others is the host page.
     if (!parentId) return [];
-    const leftPages = this.recentFormerPages(id).filter(
-      ({ leftAt, session }) => leftAt > after || session.isClosed,
+    const leftPages = this.findRecentFormerPages(id).filter(
+      ({ leftAt, session }) => leftAt > leftAfter || session.isClosed,
     );
-    return [...leftPages.map(({ url }) => url), ...this.formerUrls(parentId, after)];
+    return [...leftPages.map(({ url }) => url), ...this.findFormerUrls(parentId, leftAfter)];
   }
 
   /** Whether the frame shows a page of this origin, or did so within the last seconds. */
   hasShown(id: string, origin: string): boolean {
-    return [this.urlOf(id), ...this.formerUrls(id)].some(url => originOf(url) === origin);
+    return [this.urlOf(id), ...this.findFormerUrls(id)].some(url => originOf(url) === origin);
   }
 
   /**
@@ -252,7 +252,7 @@ export class OpenFrames {
   }
 
   /** The addresses of the frames around it, the nearest first, up to and with the page's own frame. */
-  urlsAround(id: string, isPageRoot: (id: string) => boolean): string[] {
+  findUrlsAround(id: string, isPageRoot: (id: string) => boolean): string[] {
     const urls: string[] = [];
     for (let frameId = id; !isPageRoot(frameId); ) {
       const parentId = this.frames.get(frameId)?.parentId;

@@ -18,7 +18,7 @@ export interface OpenRequest {
    * Whether the connection goes to this computer or to one in its private network. Set only for requests that must
    * not go there.
    */
-  nearbyCheck?: Promise<boolean>;
+  whenNearbyChecked?: Promise<boolean>;
   finishNearbyCheck?(isNearby: boolean): void;
   /** Whether it was sent with cookies. If not, the page may have left them out. */
   hasCookies: boolean;
@@ -38,7 +38,7 @@ export class OpenRequests {
   private readonly requests = new Map<string, OpenRequest>();
 
   constructor(
-    private readonly parts: Pick<InterceptionParts, 'hooks' | 'certificateRefused'>,
+    private readonly parts: Pick<InterceptionParts, 'hooks' | 'onCertificateRefused'>,
     private readonly answerCookies: AnswerCookies,
   ) {}
 
@@ -104,6 +104,6 @@ export class OpenRequests {
     this.requests.delete(requestId);
     const error = errorText || 'net::ERR_FAILED';
     this.parts.hooks.reportFailure(request.details, error, request.fromCache);
-    if (error.startsWith('net::ERR_CERT_')) this.parts.certificateRefused(request.details, error);
+    if (error.startsWith('net::ERR_CERT_')) this.parts.onCertificateRefused(request.details, error);
   }
 }

@@ -33,7 +33,7 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
   };
   const [protocolOf, hostnameOf, hostOf] = [getterOf('protocol'), getterOf('hostname'), getterOf('host')];
   const [originOf, hrefOf] = [getterOf('origin'), getterOf('href')];
-  const refusal = (action: string) => new DOMException(`${action} from here`, 'SecurityError');
+  const createRefusal = (action: string) => new DOMException(`${action} from here`, 'SecurityError');
   // Read now, because the page may set `origin` to something else later.
   const ownOrigin = origin;
   /**
@@ -55,8 +55,8 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
     Reflect.deleteProperty(globalThis, 'SharedWorker');
   }
   if (typeof document === 'undefined') return;
-  // The id of a request names the page's process. `OpenFrames.formerUrlsOfProcess` needs that to recognise the page's last requests, so
-  // the page sends a first one before its own scripts can lead the frame away.
+  // The id of a request names the page's process. `OpenFrames.findFormerUrlsOfProcess` needs that to recognise the page's
+  // last requests, so the page sends a first one before its own scripts can lead the frame away.
   if (isStranger) fetch('data:,').catch(() => {});
   // This page and those around it, up to the page of the window or view. The last ancestor is the host page.
   const origins = [ownOrigin, ...[...location.ancestorOrigins].slice(0, -1)];
@@ -171,7 +171,7 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
         construct(target, args, newTarget) {
           const url = resolveUrl(args[0]);
           if (isOfService(hostnameOf(url)) ? isStranger : mayBeNearby(url) && !isOwnServer(url))
-            throw refusal(`No socket to ${hrefOf(url)}`);
+            throw createRefusal(`No socket to ${hrefOf(url)}`);
           return construct(target, [hrefOf(url), args[1]], newTarget);
         },
       });
@@ -189,13 +189,13 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
     const resolveOwnAddress = (address: unknown, base?: string): string => {
       const url = resolveUrl(address, base);
       if (originOf(url) !== apply(getOrigin, globalThis, []))
-        throw refusal(`No service worker for ${hrefOf(url)}`);
+        throw createRefusal(`No service worker for ${hrefOf(url)}`);
       return hrefOf(url);
     };
     Object.assign(prototype, {
       async register(this: ServiceWorkerContainer, address: unknown, options?: RegistrationOptions) {
         const scriptUrl = resolveOwnAddress(address);
-        if (isStranger) throw refusal(`No service worker for ${scriptUrl}`);
+        if (isStranger) throw createRefusal(`No service worker for ${scriptUrl}`);
         const { scope, type, updateViaCache } = options ?? {};
         const settings = {
           scope: scope === undefined ? resolveOwnAddress('./', scriptUrl) : resolveOwnAddress(scope),

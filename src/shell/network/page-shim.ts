@@ -17,10 +17,10 @@ function installShim(
   runForEachDocument: typeof forEachDocument,
 ): void {
   const scope = globalThis;
-  const ownScheme = new RegExp(`^\\s*(${schemes.join('|')}):`, 'i');
+  const ownSchemePattern = new RegExp(`^\\s*(${schemes.join('|')}):`, 'i');
   /** For frames and workers, which can't load local files either. */
-  const ownSchemeOrFile = new RegExp(`^\\s*(file|${schemes.join('|')}):`, 'i');
-  const mapAddress = (address: unknown, pattern = ownScheme): unknown => {
+  const ownSchemeOrFilePattern = new RegExp(`^\\s*(file|${schemes.join('|')}):`, 'i');
+  const mapAddress = (address: unknown, pattern = ownSchemePattern): unknown => {
     const text = typeof address === 'string' || address instanceof URL ? String(address) : '';
     return pattern.test(text) ? toEngine(text, schemes) : address;
   };
@@ -37,19 +37,19 @@ function installShim(
 
   // A worker must come from the page's own origin: one from elsewhere is started by a script that loads it.
   const toStartableAddress = (address: unknown, options: unknown): unknown => {
-    const mappedAddress = String(mapAddress(address, ownSchemeOrFile));
+    const mappedAddress = String(mapAddress(address, ownSchemeOrFilePattern));
     const baseUrl = typeof document === 'undefined' ? location.href : document.baseURI;
     const url = URL.canParse(mappedAddress, baseUrl) ? new URL(mappedAddress, baseUrl) : null;
     if (!url || !/^https?:$/.test(url.protocol) || url.origin === scope.origin) return mappedAddress;
     const isModule = typeof options === 'object' && (options as WorkerOptions | null)?.type === 'module';
-    const script = isModule ? `import ${JSON.stringify(url)};` : scriptThatLoads(url);
+    const script = isModule ? `import ${JSON.stringify(url)};` : createLoadingScript(url);
     return URL.createObjectURL(new Blob([script], { type: 'text/javascript' }));
   };
   /**
    * Loads a classic worker's script from another origin. Addresses given to `importScripts` are relative to that
    * script.
    */
-  const scriptThatLoads = (url: URL): string =>
+  const createLoadingScript = (url: URL): string =>
     `{
       const load = importScripts;
       importScripts = (...urls) => load(...urls.map(url => new URL(url, ${JSON.stringify(url)})));
@@ -107,21 +107,22 @@ function installShim(
   Object.defineProperty(framePrototype, 'src', {
     ...srcProperty,
     set(address: unknown) {
-      srcProperty.set!.call(this, mapAddress(address, ownSchemeOrFile));
+      srcProperty.set!.call(this, mapAddress(address, ownSchemeOrFilePattern));
     },
   });
   framePrototype.setAttribute = function (name, value) {
     setAttribute.call(
       this,
       name,
-      `${name}`.toLowerCase() === 'src' ? (mapAddress(value, ownSchemeOrFile) as string) : value,
+      `${name}`.toLowerCase() === 'src' ? (mapAddress(value, ownSchemeOrFilePattern) as string) : value,
     );
   };
   // Frames that a page creates from HTML text are noticed only after they have begun to load, but before the engine
   // refuses the address.
   const mapSource = (frame: Element): void => {
     const address = frame.getAttribute('src') ?? '';
-    if (ownSchemeOrFile.test(address)) srcProperty.set!.call(frame, mapAddress(address, ownSchemeOrFile));
+    if (ownSchemeOrFilePattern.test(address))
+      srcProperty.set!.call(frame, mapAddress(address, ownSchemeOrFilePattern));
   };
   const observer = new MutationObserver(changes => {
     for (const { addedNodes } of changes) {

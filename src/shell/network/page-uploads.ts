@@ -61,11 +61,11 @@ function sendFromDisk(): void {
 
     /** Settles with what is to be sent; that is the body itself where the page has no storage, or no room in it. */
     prepare(body: Body): Promise<Body> {
-      const preparation =
+      const whenPrepared =
         body instanceof FormData
           ? this.moveFormToDisk(body)
           : this.writeToDisk(body instanceof Blob ? body : splitIntoPieces(body as RawBody));
-      return preparation.catch(() => body);
+      return whenPrepared.catch(() => body);
     }
 
     remove(): void {
@@ -136,12 +136,12 @@ function sendFromDisk(): void {
   };
 
   /** The files that the page has made itself. One that the student has chosen lies on the disk already. */
-  const madeFiles = new WeakSet<FormDataEntryValue & object>();
-  const isMadeByPage = (blob: Blob) => !(blob instanceof File) || madeFiles.has(blob);
+  const filesMadeByPage = new WeakSet<FormDataEntryValue & object>();
+  const isMadeByPage = (blob: Blob) => !(blob instanceof File) || filesMadeByPage.has(blob);
   scope.File = new Proxy(File, {
     construct(target, values, newTarget) {
       const file = Reflect.construct(target, values, newTarget);
-      madeFiles.add(file);
+      filesMadeByPage.add(file);
       return file;
     },
   });
@@ -152,7 +152,7 @@ function sendFromDisk(): void {
       Reflect.apply(originalMethod, this, values);
       const [name, value] = values as [string, unknown];
       // The form may hold another `File` object than the one that was added.
-      if (value instanceof Blob && isMadeByPage(value)) madeFiles.add(this.getAll(name).at(-1) as File);
+      if (value instanceof Blob && isMadeByPage(value)) filesMadeByPage.add(this.getAll(name).at(-1) as File);
     };
   }
 
@@ -165,7 +165,7 @@ function sendFromDisk(): void {
       if (!isLargeForm) {
         // In a `fetch` without a form, even a file that the student has chosen is reported with its content.
         const isLargeBlob = body instanceof Blob && body.size >= LARGE_SIZE;
-        const request = isLargeBlob || isLarge(body) ? requestForXhr(input, init) : null;
+        const request = isLargeBlob || isLarge(body) ? createXhrRequest(input, init) : null;
         return request ? sendByXhr(request, body) : Reflect.apply(fetch, self, [input, init]);
       }
       const upload = new Upload();
@@ -180,7 +180,7 @@ function sendFromDisk(): void {
    * The request, if `XMLHttpRequest` can send it unchanged. Null for all others, and for an invalid one, which
    * `fetch` then refuses.
    */
-  function requestForXhr(input: unknown, { body: _, ...init }: RequestInit): Request | null {
+  function createXhrRequest(input: unknown, { body: _, ...init }: RequestInit): Request | null {
     if (input instanceof Request) return null;
     try {
       const request = new Request(input as string, init);

@@ -37,7 +37,7 @@ test.runIf(canTest)('an authority of the system is trusted here, and by later pr
     hooks: new HookChain(),
     cookies: new CookieStore(() => false),
     bodyUrlOf: async () => '',
-    userAgent: () => 'velmora',
+    getUserAgent: () => 'velmora',
   });
   expect(await (await client.request({ url: `https://fronts.test:${port}/` })).text()).toBe('there');
 

@@ -5,7 +5,7 @@ const QUESTION_LIMIT_MS = 10_000;
 const FETCH_LIMIT_MS = 60_000;
 
 interface Slot {
-  promise: Promise<ReservedAnswer>;
+  whenAnswered: Promise<ReservedAnswer>;
   timer: NodeJS.Timeout;
   settle: (answer: ReservedAnswer) => void;
 }
@@ -18,20 +18,20 @@ export class BlockingAnswers {
   private readonly slots = new Map<string, Slot>();
 
   settle(key: string, answer: ReservedAnswer): void {
-    this.slotFor(key).settle(answer);
+    this.findOrCreateSlot(key).settle(answer);
   }
 
   async take(key: string): Promise<ReservedAnswer> {
-    const slot = this.slotFor(key);
+    const slot = this.findOrCreateSlot(key);
     try {
-      return await slot.promise;
+      return await slot.whenAnswered;
     } finally {
       clearTimeout(slot.timer);
       this.slots.delete(key);
     }
   }
 
-  private slotFor(key: string): Slot {
+  private findOrCreateSlot(key: string): Slot {
     const existingSlot = this.slots.get(key);
     if (existingSlot) return existingSlot;
     const { promise, resolve } = withResolver<ReservedAnswer>();
@@ -41,7 +41,7 @@ export class BlockingAnswers {
         this.slots.delete(key);
       }, limitMs).unref();
     const slot: Slot = {
-      promise,
+      whenAnswered: promise,
       timer: giveUpAfter(QUESTION_LIMIT_MS),
       settle(answer) {
         clearTimeout(slot.timer);

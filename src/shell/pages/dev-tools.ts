@@ -11,7 +11,7 @@ const toolsTargetIds = new WeakMap<object, string>();
 export class DevTools {
   constructor(
     private readonly page: ShellPage,
-    private readonly browser: () => EngineSession,
+    private readonly getBrowser: () => EngineSession,
   ) {}
 
   /** The key of the page's tools: its window, or the page itself where it lies in none. */
@@ -29,7 +29,7 @@ export class DevTools {
 
   private async openOnce(): Promise<void> {
     if (this.isOpen || !this.page.session) return;
-    const [browser, key] = [this.browser(), this.toolsKey];
+    const [browser, key] = [this.getBrowser(), this.toolsKey];
     const { targetId } = await browser.send('Target.openDevTools', { targetId: this.page.session.target.id });
     toolsTargetIds.set(key, targetId);
     const unsubscribe = browser.on('Target.targetDestroyed', event => {
@@ -44,6 +44,6 @@ export class DevTools {
 
   close(): void {
     const targetId = toolsTargetIds.get(this.toolsKey);
-    if (targetId) inBackground(this.browser().send('Target.closeTarget', { targetId }));
+    if (targetId) inBackground(this.getBrowser().send('Target.closeTarget', { targetId }));
   }
 }

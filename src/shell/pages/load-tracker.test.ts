@@ -9,12 +9,12 @@ test.each(['has loaded', 'has begun a download'])(
     const tracker = new LoadTracker(listener);
     const onFailure = vi.fn();
     tracker.handleStart('1', 'https://h/lesson');
-    const outcome = tracker.whenLoaded('1').catch(onFailure);
+    const whenSettled = tracker.whenLoaded('1').catch(onFailure);
     tracker.handleDomReady('1');
     if (progress === 'has loaded') tracker.handleFinish('1');
     tracker.handleStop();
     tracker.handleCommit('1', 'https://h/lesson');
-    await outcome;
+    await whenSettled;
     expect(onFailure).not.toHaveBeenCalled();
     expect(events).toEqual(['onStarted', 'onCommitted', 'onDomReady', 'onFinished', 'onStopped']);
   },

@@ -11,8 +11,8 @@ export class PageHistory {
     return this.addresses.length;
   }
 
-  /** The address to load now. */
-  goBack(steps: number): string | undefined {
+  /** Takes steps back in this record only. Returns the address that is left, which the caller has to load. */
+  stepBack(steps: number): string | undefined {
     if (this.addresses.length <= steps) return undefined;
     this.addresses.length -= steps;
     this.shouldReplace = true;

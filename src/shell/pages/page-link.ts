@@ -21,11 +21,11 @@ export interface Question {
 }
 
 export interface LinkOwner {
-  readonly binding: string;
+  readonly bindingName: string;
   readonly secret: string;
   urlOfFrame(frameId: string): string;
   /** How many letters a message from this frame may have. */
-  maxMessageLength(frameId: string): number;
+  getMaxMessageLength(frameId: string): number;
   onQuestion(question: Question): void;
   onNews(news: PageNews): void;
   /** Sends a message through the window's page, while the engine holds back those to the page itself. */
@@ -37,11 +37,11 @@ interface Receiver {
   objectId: string;
   lastNumber: number;
   /** Messages that the document has not yet confirmed, by number, the oldest first. */
-  unconfirmed: Map<number, string[]>;
-  /** Pieces that wait for their turn. The last piece of a message has the message's number in `endOf`. */
-  waitingPieces: { piece: string; endOf?: number }[];
+  unconfirmedMessages: Map<number, string[]>;
+  /** Pieces that wait for their turn. The last piece of a message has that message's number. */
+  waitingPieces: { piece: string; endedMessageNumber?: number }[];
   /** Pieces of long messages that the engine has not yet handed over. */
-  piecesOnTheWay: number;
+  untakenPieceCount: number;
 }
 
 /** Reads a page's message: one line with its kind, key and channel, then the values. */
@@ -77,7 +77,7 @@ export class PageLink {
     });
     session.on('Runtime.consoleAPICalled', event => this.addReceiver(event));
     session.on('Runtime.bindingCalled', event => {
-      if (event.name === owner.binding) this.receivePiece(event.payload, event.executionContextId);
+      if (event.name === owner.bindingName) this.receivePiece(event.payload, event.executionContextId);
     });
   }
 
@@ -103,7 +103,7 @@ export class PageLink {
     if (isHeldUp === this.isHeldUp) return;
     this.isHeldUp = isHeldUp;
     if (!isHeldUp) return;
-    for (const texts of this.topReceiver?.unconfirmed.values() ?? []) this.sendThroughHostPage(texts);
+    for (const texts of this.topReceiver?.unconfirmedMessages.values() ?? []) this.sendThroughHostPage(texts);
   }
 
   private forget(contextId: number): void {
@@ -117,9 +117,9 @@ export class PageLink {
     const receiver: Receiver = {
       objectId: args[1].objectId,
       lastNumber: 0,
-      unconfirmed: new Map(),
+      unconfirmedMessages: new Map(),
       waitingPieces: [],
-      piecesOnTheWay: 0,
+      untakenPieceCount: 0,
     };
     this.receivers.set(executionContextId, receiver);
     // Clearing the console releases the objects that were printed there. In an object group of its own the function
@@ -138,24 +138,27 @@ export class PageLink {
     const messageNumber = receiver.lastNumber + 1;
     const texts = valueCodec.encode([messageNumber, kind, name, value]);
     receiver.lastNumber = messageNumber;
-    receiver.unconfirmed.set(messageNumber, texts);
+    receiver.unconfirmedMessages.set(messageNumber, texts);
     if (this.isHeldUp && receiver === this.topReceiver) this.sendThroughHostPage(texts);
     const pieces = textPieces.cut(texts);
     pieces.forEach((piece, index) => {
-      receiver.waitingPieces.push({ piece, endOf: index === pieces.length - 1 ? messageNumber : undefined });
+      receiver.waitingPieces.push({
+        piece,
+        endedMessageNumber: index === pieces.length - 1 ? messageNumber : undefined,
+      });
     });
     this.sendWaitingPieces(receiver);
   }
 
   /** Sends a long message a few pieces at a time, so that other pages' messages get through in between. */
   private sendWaitingPieces(receiver: Receiver): void {
-    while (receiver.waitingPieces.length > 0 && receiver.piecesOnTheWay < PIECES_AT_ONCE) {
-      const { piece, endOf } = receiver.waitingPieces.shift()!;
-      const hasMorePieces = endOf === undefined;
-      if (hasMorePieces) receiver.piecesOnTheWay += 1;
+    while (receiver.waitingPieces.length > 0 && receiver.untakenPieceCount < PIECES_AT_ONCE) {
+      const { piece, endedMessageNumber } = receiver.waitingPieces.shift()!;
+      const hasMorePieces = endedMessageNumber === undefined;
+      if (hasMorePieces) receiver.untakenPieceCount += 1;
       const onTaken = () => {
-        if (hasMorePieces) receiver.piecesOnTheWay -= 1;
-        else receiver.unconfirmed.delete(endOf);
+        if (hasMorePieces) receiver.untakenPieceCount -= 1;
+        else receiver.unconfirmedMessages.delete(endedMessageNumber);
         this.sendWaitingPieces(receiver);
       };
       // The call fails only when the document has gone, and its messages with it.
@@ -176,13 +179,13 @@ export class PageLink {
     this.owner.sendThroughHostPage({ secret: this.owner.secret, text: texts.join('') });
   }
 
-  private joinerFor(contextId: number) {
-    const maxLength = () => this.owner.maxMessageLength(this.frameIds.get(contextId) ?? '');
+  private createJoiner(contextId: number) {
+    const maxLength = () => this.owner.getMaxMessageLength(this.frameIds.get(contextId) ?? '');
     return textPieces.makeJoiner(new GrowingText(maxLength));
   }
 
   private receivePiece(piece: string, contextId: number): void {
-    const join = this.joiners.get(contextId) ?? this.joinerFor(contextId);
+    const join = this.joiners.get(contextId) ?? this.createJoiner(contextId);
     this.joiners.set(contextId, join);
     const text = join(piece);
     const receiver = this.receivers.get(contextId);

@@ -16,7 +16,7 @@ import { PageHistory } from './page-history';
 
 /** A navigation whose request the shell has not seen by then is lost and sent again, unless the browser is busy. */
 const LOST_LIMIT_MS = 3000;
-const LOAD_ATTEMPTS = 3;
+const MAX_LOAD_ATTEMPTS = 3;
 const CRASH_REPORT_DELAY_MS = 20;
 const BLANK = 'about:blank';
 /** After this time, scripts no longer wait for the last pictures of a page, which may never come. */
@@ -141,7 +141,7 @@ export class PageLoading implements LoadListener {
         url === BLANK ? EMPTY_PAGE : addressMap.toEngine(url),
         loadNumber,
       );
-      if (!(await this.isStillIn(seat))) throw movedError();
+      if (!(await this.isStillIn(seat))) throw createMovedError();
       if (loadId) await this.tracker.whenLoaded(loadId);
     } catch (error) {
       const isRefused = (error as ShellError).code === REFUSED_CODE && !this.isWorkerBypassed;
@@ -163,7 +163,7 @@ export class PageLoading implements LoadListener {
     };
     this.isStarting = true;
     await delay(REFUSED_PAUSE_MS);
-    if (loadNumber !== this.lastLoadNumber) throw loadError('net::ERR_ABORTED', url);
+    if (loadNumber !== this.lastLoadNumber) throw createLoadError('net::ERR_ABORTED', url);
     try {
       await setBypass(true);
       await this.load(url, loadNumber);
@@ -188,7 +188,7 @@ export class PageLoading implements LoadListener {
         const kind = error instanceof ShellError ? error.kind : '';
         if (kind === 'closed') closedHostCount += 1;
         const isGone = kind === 'closed' || kind === 'crashed';
-        if (!isGone || this.page.isDestroyed || closedHostCount === LOAD_ATTEMPTS) throw error;
+        if (!isGone || this.page.isDestroyed || closedHostCount === MAX_LOAD_ATTEMPTS) throw error;
         // The window reports the same error until the shell has been told of the crash.
         if (kind === 'crashed') await delay(CRASH_REPORT_DELAY_MS);
       }
@@ -203,11 +203,11 @@ export class PageLoading implements LoadListener {
   ): Promise<string | undefined> {
     const mustRestart = this.page.hasCrashed || (await this.endIfStuck());
     // This load has waited for a busy or dying page, and must not replace a newer one.
-    if (loadNumber !== this.lastLoadNumber) throw loadError('net::ERR_ABORTED', url);
+    if (loadNumber !== this.lastLoadNumber) throw createLoadError('net::ERR_ABORTED', url);
     if (mustRestart) {
       this.page.hasCrashed = false;
-      const restart = host.call('restart', this.page.id, url);
-      const [loadId] = await Promise.all([this.tracker.whenNextStarts(), restart]);
+      const whenRestarted = host.call('restart', this.page.id, url);
+      const [loadId] = await Promise.all([this.tracker.whenNextStarts(), whenRestarted]);
       return loadId;
     }
     // A page may have been closed meanwhile: the browser doesn't survive a load in a frame that is on its way out.
@@ -259,7 +259,7 @@ export class PageLoading implements LoadListener {
   }
 
   goBack(steps = 1): void {
-    const url = this.history.goBack(steps);
+    const url = this.history.stepBack(steps);
     if (url === undefined) return;
     const isSameDocument = url.includes('#') && url.split('#', 1)[0] === this.url.split('#', 1)[0];
     // A load would add a step to the document's own history, and the next step back would lead to where this one began.
@@ -282,7 +282,7 @@ export class PageLoading implements LoadListener {
 
   /** The page is in another frame now, where nothing has been loaded yet. */
   onMoved(): void {
-    this.tracker.abandon(movedError());
+    this.tracker.abandon(createMovedError());
     if (this.openLoadCount === 0) this.reload();
     else this.isStarting = true;
   }
@@ -389,7 +389,7 @@ export class PageLoading implements LoadListener {
     else if (this.isGoingBack) return;
     else if (step.is === 'back') {
       if (step.leaves) this.goBack(step.steps);
-      else this.history.goBack(step.steps);
+      else this.history.stepBack(step.steps);
     } else {
       this.history.add(addressMap.fromEngine(step.url), step.is === 'replaced');
       this.updateHistoryLength();
@@ -458,15 +458,15 @@ export class PageLoading implements LoadListener {
 function refuseUnsafeAddress(url: string): void {
   const isUnsafe =
     URL.canParse(url) && /^(javascript|chrome(-untrusted)?|devtools):$/.test(new URL(url).protocol);
-  if (isUnsafe) throw loadError('net::ERR_DISALLOWED_URL_SCHEME', url);
+  if (isUnsafe) throw createLoadError('net::ERR_DISALLOWED_URL_SCHEME', url);
 }
 
-function loadError(text: string, url: string): ShellError {
+function createLoadError(text: string, url: string): ShellError {
   const { description, code } = describeError(text);
   return new ShellError('load-failed', `${description} (${code}) loading '${url}'`, { code, url });
 }
 
-const movedError = () => new ShellError('load-failed', 'the page has moved to another window');
+const createMovedError = () => new ShellError('load-failed', 'the page has moved to another window');
 
 /** Starts a load, and repeats it when the engine has lost it because its network process crashed at that moment. */
 async function startNavigation(
@@ -474,21 +474,21 @@ async function startNavigation(
   params: { url: string; frameId: string },
 ): Promise<Protocol.Page.NavigateResponse> {
   let isUnderway = false;
-  const stop = session.on('Fetch.requestPaused', ({ frameId, resourceType }) => {
+  const stopListening = session.on('Fetch.requestPaused', ({ frameId, resourceType }) => {
     isUnderway ||= frameId === params.frameId && resourceType === 'Document';
   });
   try {
     for (let attempt = 1; ; attempt++) {
-      const answer = session.send('Page.navigate', params);
-      const answerInTime = () => within(answer, LOST_LIMIT_MS);
+      const whenAnswered = session.send('Page.navigate', params);
+      const waitForAnswer = () => within(whenAnswered, LOST_LIMIT_MS);
       // A busy browser is only late. Sent again, the load would replace newer ones, and while the page's process starts, it may
       // crash the whole browser.
       const response =
-        (await answerInTime()) ?? (await session.send('Browser.getVersion').then(answerInTime));
-      if (response || isUnderway || attempt === LOAD_ATTEMPTS) return response ?? (await answer);
-      answer.catch(() => {});
+        (await waitForAnswer()) ?? (await session.send('Browser.getVersion').then(waitForAnswer));
+      if (response || isUnderway || attempt === MAX_LOAD_ATTEMPTS) return response ?? (await whenAnswered);
+      whenAnswered.catch(() => {});
     }
   } finally {
-    stop();
+    stopListening();
   }
 }

@@ -5,9 +5,9 @@ import { withLastingListeners } from '../in-page/lasting-listeners';
 import {
   LAST_WORD_PREFIX,
   type LastWord,
+  makePageScript,
   makePortConfig,
   type PageNews,
-  pageScript,
 } from '../in-page/port-script';
 import { valueCodec } from '../messages/value-codec';
 import { addressMap } from '../network/address-map';
@@ -16,12 +16,12 @@ import type { BridgeScript, MessageEvent, Transferable } from '../types';
 import type { PageSurroundings, ShellPage } from './page';
 import { type LinkOwner, PageLink, type Question, readMessage } from './page-link';
 
-const BINDING = 'velmoraCarry';
+const BINDING_NAME = 'velmoraCarry';
 const STRANGERS_MAX_LENGTH = 1024 * 1024;
 
 /** The shell's end of the port that a page's scripts talk through. */
 export class ShellPort implements LinkOwner {
-  readonly binding = BINDING;
+  readonly bindingName = BINDING_NAME;
   readonly secret: string = randomUUID();
   private link: PageLink | null = null;
   /** Keys of messages that documents have sent while they were being left. Each message may arrive twice. */
@@ -49,22 +49,22 @@ export class ShellPort implements LinkOwner {
   private async open(session: EngineSession): Promise<void> {
     const { bridge, page } = this;
     const config = makePortConfig({
-      bindingName: BINDING,
+      bindingName: BINDING_NAME,
       secret: this.secret,
       blockingAddress: ANSWER_ADDRESS,
       pageId: page.id,
       windowId: page.window?.id ?? 0,
       bridgeName: bridge?.name ?? '',
       runsInNestedFrames: bridge?.runsInNestedFrames ?? false,
-      asksStart: bridge?.getStartValues !== undefined,
+      asksForStartValues: bridge?.getStartValues !== undefined,
     });
     await Promise.all([
       // Else a policy could stop the port's blocking requests. The engine applies this to all pages of the same host in the
       // window, so it must not differ from page to page.
       session.send('Page.setBypassCSP', { enabled: !this.surroundings.obeyPolicies }),
-      session.send('Runtime.addBinding', { name: BINDING }),
+      session.send('Runtime.addBinding', { name: BINDING_NAME }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: withLastingListeners(pageScript(config, bridge?.source ?? '')),
+        source: withLastingListeners(makePageScript(config, bridge?.source ?? '')),
       }),
     ]);
   }
@@ -74,7 +74,7 @@ export class ShellPort implements LinkOwner {
   }
 
   /** A stranger's page may call nothing. So it needs no long messages, which could fill the shell's memory. */
-  maxMessageLength(frameId: string): number {
+  getMaxMessageLength(frameId: string): number {
     return this.surroundings.isOwnPage(this.urlOfFrame(frameId))
       ? Number.POSITIVE_INFINITY
       : STRANGERS_MAX_LENGTH;

@@ -17,7 +17,7 @@ export class PageScripts {
 
   async run<T = Transferable>(code: string, userGesture: boolean): Promise<T> {
     const { page } = this;
-    if (page.hasCrashed && !page.isLoading) throw page.crashError();
+    if (page.hasCrashed && !page.isLoading) throw page.createCrashError();
     if (!page.session || page.isIncomplete || this.waitingScripts.length > 0) {
       await new Promise<void>(resolve => this.waitingScripts.push(resolve));
     }
@@ -39,21 +39,23 @@ export class PageScripts {
     const { page } = this;
     page.checkAlive();
     if (!page.session) throw new ShellError('closed', `page ${page.id} shows nothing`);
-    const answer = await this.untilCrash(page.session.send('Runtime.evaluate', { expression, ...options }));
+    const answer = await this.rejectOnCrash(
+      page.session.send('Runtime.evaluate', { expression, ...options }),
+    );
     if (!answer.exceptionDetails) return answer.result;
     const { exception, text } = answer.exceptionDetails;
     throw new ShellError('page-error', exception?.description ?? String(exception?.value ?? text));
   }
 
   /** The engine gives no answer for a script whose page has crashed. */
-  private untilCrash<T>(answer: Promise<T>): Promise<T> {
+  private rejectOnCrash<T>(answer: Promise<T>): Promise<T> {
     return new Promise<T>((resolve, reject) => {
       this.pendingRejects.add(reject);
       answer.then(resolve, reject).finally(() => this.pendingRejects.delete(reject));
     });
   }
 
-  abandon(error: ShellError): void {
+  rejectPending(error: ShellError): void {
     for (const reject of this.pendingRejects) reject(error);
   }
 
@@ -83,7 +85,7 @@ export class PageScripts {
   }
 }
 
-export const WAS_CLICKED = 'navigator.userActivation.hasBeenActive';
+export const WAS_CLICKED_EXPRESSION = 'navigator.userActivation.hasBeenActive';
 
 /** Evaluates the expression in an isolated world, where the page's scripts can't change the result. */
 export async function isTrueInPage(session: EngineSession, expression: string): Promise<boolean> {

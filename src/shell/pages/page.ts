@@ -26,7 +26,7 @@ import { DevTools } from './dev-tools';
 import { NewsLimit } from './news-limit';
 import { PageLoading } from './page-loading';
 import { ShellPort } from './page-port';
-import { isTrueInPage, PageScripts, WAS_CLICKED } from './page-scripts';
+import { isTrueInPage, PageScripts, WAS_CLICKED_EXPRESSION } from './page-scripts';
 import { Pulse } from './pulse';
 
 /** What the host page of a window does for the pages in its frames. */
@@ -61,13 +61,13 @@ export interface PageSurroundings {
   readonly isDialogOpen: boolean;
   /** Closes the dialog of the page or of a frame in it. */
   endDialogs(page: ShellPage): void;
-  browser(): EngineSession;
+  getBrowser(): EngineSession;
   windowOf(page: ShellPage): Window | null;
   isOwnPage(url: string): boolean;
   /** Whether this is neither a stranger's page nor courseware. */
   isOfService(page: Pick<ShellPage, 'url' | 'kind'>): boolean;
   /** Finds the page's frame. A view that is in no window yet has its frame in some window, out of sight. */
-  seat(page: ShellPage): Promise<Seat>;
+  findSeat(page: ShellPage): Promise<Seat>;
   /** Settles when no closed page that may hang is left in the process that will show this address. */
   whenProcessFree(url: string): Promise<void>;
   capture(page: ShellPage, rectangle?: Rectangle): Promise<Picture>;
@@ -76,7 +76,7 @@ export interface PageSurroundings {
   onFocusMoved(page: ShellPage): void;
   /** The page has begun to fill the screen, or is done with that. */
   onFullScreenChanged(page: ShellPage): void;
-  drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void;
+  dragWindow(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void;
 }
 
 const PAINT_LIMIT_MS = 250;
@@ -125,7 +125,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.scripts = new PageScripts(this);
     this.port = new ShellPort(this, options.bridge, surroundings);
     this.loading = new PageLoading(this);
-    this.devTools = new DevTools(this, () => surroundings.browser());
+    this.devTools = new DevTools(this, () => surroundings.getBrowser());
   }
 
   get window(): Window | null {
@@ -264,10 +264,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
    */
   private async sendEmptyRequest(): Promise<void> {
     const expression = `fetch('${NO_CONTENT}').then(() => {}, () => {})`;
-    const emptyRequest = this.session
+    const whenAnswered = this.session
       ?.send('Runtime.evaluate', { expression, awaitPromise: true })
       .catch(() => {});
-    if (emptyRequest) await within(emptyRequest, PROCESS_LIMIT_MS);
+    if (whenAnswered) await within(whenAnswered, PROCESS_LIMIT_MS);
   }
 
   // --- for the rest of the shell
@@ -281,7 +281,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   whenSeated(): Promise<Seat> {
-    return this.isDestroyed ? Promise.reject(this.goneError()) : this.surroundings.seat(this);
+    return this.isDestroyed ? Promise.reject(this.createGoneError()) : this.surroundings.findSeat(this);
   }
 
   /** Settled when its last document has gone, with all that its scripts do on leaving. */
@@ -291,14 +291,14 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   checkAlive(): void {
-    if (this.isDestroyed) throw this.goneError();
+    if (this.isDestroyed) throw this.createGoneError();
   }
 
-  private goneError(): ShellError {
+  private createGoneError(): ShellError {
     return new ShellError('closed', `page ${this.id} has gone`);
   }
 
-  crashError(): ShellError {
+  createCrashError(): ShellError {
     return new ShellError('crashed', `the process of page ${this.id} has gone`);
   }
 
@@ -308,8 +308,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
    */
   async whenPainted(): Promise<void> {
     const expression = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))';
-    const paint = this.session?.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
-    if (paint) await within(paint, PAINT_LIMIT_MS);
+    const whenDrawn = this.session
+      ?.send('Runtime.evaluate', { expression, awaitPromise: true })
+      .catch(() => {});
+    if (whenDrawn) await within(whenDrawn, PAINT_LIMIT_MS);
   }
 
   followHost(host: EngineSession, frameId: string): void {
@@ -382,11 +384,12 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   /** Stops the running scripts of nested frames that don't answer within `limitMs`. */
   async stopHangingFrames(limitMs: number): Promise<void> {
-    const stops = [...this.nestedSessions].map(async session => {
-      const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => ({}));
-      if (!(await within(answer, limitMs))) await session.send('Runtime.terminateExecution').catch(() => {});
+    const checks = [...this.nestedSessions].map(async session => {
+      const whenAnswered = session.send('Runtime.evaluate', { expression: '0' }).catch(() => ({}));
+      if (!(await within(whenAnswered, limitMs)))
+        await session.send('Runtime.terminateExecution').catch(() => {});
     });
-    await Promise.all(stops);
+    await Promise.all(checks);
   }
 
   private async applyUserAgent(session: EngineSession): Promise<void> {
@@ -426,7 +429,8 @@ export class ShellPage extends Events<PageEvents> implements Page {
    */
   private async requestFullScreen(on: boolean): Promise<void> {
     this.wantsFullScreen = on;
-    const isAllowed = !on || this.showsService() || (await isTrueInPage(this.session!, WAS_CLICKED));
+    const isAllowed =
+      !on || this.showsService() || (await isTrueInPage(this.session!, WAS_CLICKED_EXPRESSION));
     if (isAllowed && on === this.wantsFullScreen) this.setFullScreen(on);
   }
 
@@ -449,8 +453,8 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.resolveProcessEnded();
     if (this.hasCrashed || this.isDestroyed) return;
     this.hasCrashed = true;
-    this.loading.abandon(this.crashError());
-    this.scripts.abandon(this.crashError());
+    this.loading.abandon(this.createCrashError());
+    this.scripts.rejectPending(this.createCrashError());
     this.setFullScreen(false);
     this.emit('process-gone', details);
   }
@@ -492,11 +496,11 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   /** Ends the page's process, as long as its frame is there. */
   async endProcess(): Promise<void> {
-    const processEnded = new Promise<void>(resolve => {
+    const whenProcessEnded = new Promise<void>(resolve => {
       this.resolveProcessEnded = resolve;
     });
     this.crash((this.answeringPage ?? this).session);
-    await within(processEnded, CRASH_LIMIT_MS);
+    await within(whenProcessEnded, CRASH_LIMIT_MS);
   }
 
   /**
@@ -532,7 +536,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     if (this.isDestroyed) return;
     this.isDestroyed = true;
     this.devTools.close();
-    this.loading.abandon(this.goneError());
+    this.loading.abandon(this.createGoneError());
     this.scripts.runWaiting();
     this.setFocused(false);
     this.emit('destroyed');
@@ -567,7 +571,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
         break;
       case 'drag':
         // Others could move the window out of sight.
-        if (this.showsService()) this.surroundings.drag(this, news);
+        if (this.showsService()) this.surroundings.dragWindow(this, news);
     }
   }
 

@@ -31,14 +31,14 @@ test.each([
       else answer = resolve;
     });
   const pulse = new Pulse({ session: { send }, emit, leaveFullScreen() {} } as unknown as ShellPage);
-  const check = pulse.check(10_000);
+  const whenChecked = pulse.check(10_000);
   const { now } = performance;
   vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + sleptMs);
   await vi.advanceTimersByTimeAsync(10_100 + busyMs);
   // The time asleep is not held against a page that is closed now.
   expect(pulse.silenceMs).toBeLessThan(20_000);
   answer();
-  await check;
+  await whenChecked;
   expect(emit).not.toHaveBeenCalled();
   vi.restoreAllMocks();
   vi.useRealTimers();

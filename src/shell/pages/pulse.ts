@@ -23,14 +23,14 @@ export class Pulse {
    */
   async answersWithin(limitMs: number): Promise<boolean> {
     const startTime = performance.now();
-    const answer = this.ask().then(() => true);
+    const whenAnswered = this.ask().then(() => true);
     // Not `within`, which would begin anew by itself, and leave `askedAt` as it was.
-    const timeout = new Promise<false>(resolve => void setTimeout(resolve, limitMs, false).unref());
-    if (await Promise.race([answer, timeout])) return true;
+    const whenTimedOut = new Promise<false>(resolve => void setTimeout(resolve, limitMs, false).unref());
+    if (await Promise.race([whenAnswered, whenTimedOut])) return true;
     // Waits until the browser is no longer busy: until then, no page gets its question.
     await this.page.session?.send('Browser.getVersion').catch(() => {});
     if (performance.now() < startTime + limitMs + SLEEP_GAP_MS)
-      return (await within(answer, ANSWER_AFTER_BUSY_MS)) ?? false;
+      return (await within(whenAnswered, ANSWER_AFTER_BUSY_MS)) ?? false;
     this.askedAt = performance.now();
     return this.answersWithin(limitMs);
   }

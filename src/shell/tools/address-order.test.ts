@@ -34,13 +34,13 @@ test.runIf(process.platform === 'linux')(
     // These fill its queue, so that the next connection has to wait.
     const queuedConnections = [0, 1].map(() => connect(port, '127.0.0.1').on('error', () => {}));
     await Promise.all(queuedConnections.map(connection => once(connection, 'connect')));
-    const answer = fetch(`http://far.test:${port}/`).then(
+    const whenAnswered = fetch(`http://far.test:${port}/`).then(
       ({ status }) => status,
       error => error.cause,
     );
     await delay(600);
     server.kill('SIGCONT');
-    expect(await answer).toBe(204);
+    expect(await whenAnswered).toBe(204);
     for (const connection of queuedConnections) connection.destroy();
   },
 );

@@ -13,7 +13,7 @@ beforeEach(() => {
 afterEach(() => removeAtOnce(folder, { recursive: true, force: true }));
 
 /** A scanner that has the file to itself for half a second. */
-async function scan(path: string): Promise<ChildProcess> {
+async function startScanner(path: string): Promise<ChildProcess> {
   writeFileSync(path, 'new');
   const script = `
     const { constants, openSync } = require('node:fs');
@@ -34,7 +34,7 @@ describe.runIf(process.platform === 'win32')('while a scanner holds a new file',
     ['removed synchronously', (path: string) => rmSync(path)],
   ])('it is %s as soon as the scanner releases it', async (_, act) => {
     const path = join(folder, 'lesson.json');
-    await scan(path);
+    await startScanner(path);
     await act(path);
     expect(existsSync(path)).toBe(false);
   });

@@ -8,11 +8,14 @@ export const SLEEP_GAP_MS = 2000;
 export function within<T>(work: Promise<T>, limitMs: number): Promise<T | null> {
   return new Promise((resolve, reject) => {
     let timer: ReturnType<typeof setTimeout>;
-    const wait = () => {
+    const startTimer = () => {
       const end = performance.now() + limitMs;
-      timer = setTimeout(() => (performance.now() > end + SLEEP_GAP_MS ? wait() : resolve(null)), limitMs);
+      timer = setTimeout(
+        () => (performance.now() > end + SLEEP_GAP_MS ? startTimer() : resolve(null)),
+        limitMs,
+      );
     };
-    wait();
+    startTimer();
     work.then(resolve, reject).finally(() => clearTimeout(timer));
   });
 }

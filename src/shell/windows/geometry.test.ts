@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { clampSize, visiblePart } from './geometry';
+import { clampSize, clipToWindow } from './geometry';
 
 const NO_LIMIT = { width: 0, height: 0 };
 const WINDOW = { width: 800, height: 600 };
@@ -35,6 +35,6 @@ test.each([
     [799, 599, 1, 1],
   ],
 ])('a picture of the area %j shows the part %j of the window', ([x, y, width, height], expected) => {
-  const part = visiblePart({ x: x!, y: y!, width: width!, height: height! }, WINDOW);
+  const part = clipToWindow({ x: x!, y: y!, width: width!, height: height! }, WINDOW);
   expect([part.x, part.y, part.width, part.height]).toEqual(expected);
 });

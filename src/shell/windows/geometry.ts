@@ -30,7 +30,7 @@ export const smallerOf = (a: Size, b: Size): Size => ({
 });
 
 /** The part of an area that can be seen in a window: one pixel at least. */
-export function visiblePart(area: Rectangle, { width, height }: Size): Rectangle {
+export function clipToWindow(area: Rectangle, { width, height }: Size): Rectangle {
   const x = Math.min(Math.max(clampPixels(area.x), 0), Math.max(width - 1, 0));
   const y = Math.min(Math.max(clampPixels(area.y), 0), Math.max(height - 1, 0));
   return {

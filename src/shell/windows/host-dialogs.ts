@@ -100,8 +100,8 @@ export class HostDialogs extends Events<DialogEvents> {
    */
   private async isClosing(): Promise<boolean> {
     // The host page has heard the question before it answers this.
-    const reply = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-    await within(reply, RECENT_MS);
+    const whenAnswered = this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+    await within(whenAnswered, RECENT_MS);
     return isRecent(this.hostPageAskedAt) && !isRecent(this.navigationRefusedAt);
   }
 

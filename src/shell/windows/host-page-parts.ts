@@ -53,8 +53,8 @@ export function makeMessageLimit(onExceeded: (pageId: number, origin: string) =>
     const elapsedMs = Math.round(performance.now() - forgottenAt);
     if (elapsedMs > 1000) {
       forgottenAt += elapsedMs;
-      for (const [sender, count] of counts)
-        counts.set(sender, Math.max(0, Math.min(count, MOST_MESSAGES) - elapsedMs));
+      for (const [senderId, count] of counts)
+        counts.set(senderId, Math.max(0, Math.min(count, MOST_MESSAGES) - elapsedMs));
     }
     const count = (counts.get(pageId) ?? 0) + 1;
     counts.set(pageId, count);
@@ -66,15 +66,15 @@ export function makeMessageLimit(onExceeded: (pageId: number, origin: string) =>
 /** Returns a function that marks the student as typing for so many milliseconds. */
 export function makeTypingMark(typingKey: string, parkedArea: HTMLElement) {
   /** An empty frame, which has its name only while the student is typing. */
-  const mark = document.createElement('iframe');
-  mark.name = typingKey;
+  const markFrame = document.createElement('iframe');
+  markFrame.name = typingKey;
   let timer = 0;
 
   return function setTyping(durationMs: number): void {
     window.clearTimeout(timer);
     if (durationMs > 0) timer = window.setTimeout(setTyping, durationMs, 0);
-    if (durationMs > 0 && !mark.parentElement) parkedArea.append(mark);
-    if (mark.contentWindow) mark.contentWindow.name = durationMs > 0 ? typingKey : '';
+    if (durationMs > 0 && !markFrame.parentElement) parkedArea.append(markFrame);
+    if (markFrame.contentWindow) markFrame.contentWindow.name = durationMs > 0 ? typingKey : '';
   };
 }
 

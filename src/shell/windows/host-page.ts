@@ -157,7 +157,7 @@ function runInHost(
   const sendNews = (news: HostNews) =>
     (window as unknown as Record<string, (text: string) => void>)[bindingName]!(JSON.stringify(news));
 
-  const screenArea = (): Rectangle => {
+  const readScreenArea = (): Rectangle => {
     const { availLeft: x, availTop: y, availWidth: width, availHeight: height } = screen as PlacedScreen;
     return { x, y, width, height };
   };
@@ -166,7 +166,7 @@ function runInHost(
       is: 'changed',
       innerSize: [innerWidth, innerHeight],
       outerBounds: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
-      screen: screenArea(),
+      screen: readScreenArea(),
     });
   /** Keys go to the window's own page until its user chooses another one. */
   const focusPage = () => {
@@ -179,7 +179,7 @@ function runInHost(
     let lastPlace = '';
     setInterval(() => {
       // No event tells that a window was moved, or that its screen has changed.
-      const place = JSON.stringify([screenX, screenY, screenArea()]);
+      const place = JSON.stringify([screenX, screenY, readScreenArea()]);
       if (place !== lastPlace) sendBounds();
       lastPlace = place;
     }, 250);

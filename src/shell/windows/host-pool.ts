@@ -7,7 +7,7 @@ import { Host } from './host';
 import type { DialogEvents } from './host-dialogs';
 
 /** Developer tools and what the engine shows of itself, but for the page of a new tab. */
-const ENGINE_PAGE = /^(devtools|chrome):(?!\/\/new-?tab)/;
+const ENGINE_PAGE_PATTERN = /^(devtools|chrome):(?!\/\/new-?tab)/;
 
 /**
  * Without an opener each window has a process of its own. If a window were opened empty, and sent to its page only then,
@@ -32,14 +32,14 @@ export class HostPool {
   private readonly openerIds = new Set<string>();
   /** Callbacks of those who wait for a new window, the oldest first. */
   private readonly waiters: ((host: Host) => void)[] = [];
-  private readonly firstHost: Promise<Host>;
+  private readonly whenFirstHostOpen: Promise<Host>;
   private resolveFirstHost: (host: Host) => void = () => {};
 
   constructor(
     readonly engine: RunningEngine,
     private readonly onDialogOpened: (host: Host, ...dialog: DialogEvents['opened']) => void,
   ) {
-    this.firstHost = new Promise(resolve => {
+    this.whenFirstHostOpen = new Promise(resolve => {
       this.resolveFirstHost = resolve;
     });
     engine.onSession(session => {
@@ -66,15 +66,15 @@ export class HostPool {
 
   /** An engine window that no window of the client uses: the spare one, or a new one. */
   async openHost(): Promise<Host> {
-    await this.firstHost;
+    await this.whenFirstHostOpen;
     const spare = this.spareHosts.pop();
     await spare?.whenPutAway;
     return spare ?? this.openAnother();
   }
 
   /** Any window that can hold a page out of sight. */
-  async anyHost(): Promise<Host> {
-    await this.firstHost;
+  async findAnyHost(): Promise<Host> {
+    await this.whenFirstHostOpen;
     return [...this.hosts].at(-1)!;
   }
 
@@ -104,10 +104,10 @@ export class HostPool {
   }
 
   private async openAnother(): Promise<Host> {
-    const arrival = new Promise<Host>(resolve => this.waiters.push(resolve));
+    const whenOpened = new Promise<Host>(resolve => this.waiters.push(resolve));
     for (let attempt = 0; ; attempt++) {
       await this.runInAnyHost(openWindowScript(this.engine.hostAddress));
-      const host = await within(arrival, FIRST_OPEN_LIMIT_MS * 2 ** attempt);
+      const host = await within(whenOpened, FIRST_OPEN_LIMIT_MS * 2 ** attempt);
       if (host) return host;
       console.warn('the browser was asked for a window and opened none');
     }
@@ -169,6 +169,6 @@ export class HostPool {
     const { id: targetId } = session.target;
     await session.send('Runtime.runIfWaitingForDebugger');
     const { targetInfo } = await browser.send('Target.getTargetInfo', { targetId });
-    if (!ENGINE_PAGE.test(targetInfo.url)) await browser.send('Target.closeTarget', { targetId });
+    if (!ENGINE_PAGE_PATTERN.test(targetInfo.url)) await browser.send('Target.closeTarget', { targetId });
   }
 }

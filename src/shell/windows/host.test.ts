@@ -5,15 +5,15 @@ import { HostPool } from './host-pool';
 
 type Listener = (event: object) => void;
 
-const headlessEngine = { hostAddress: 'http://host/', desktop: Promise.resolve(null), isHeadless: true };
+const headlessEngine = { hostAddress: 'http://host/', whenX11Ready: Promise.resolve(null), isHeadless: true };
 
 /** An engine window whose host page has a frame ready for each page that takes one. */
-function fakeWindow(isThereBefore: boolean) {
+function createFakeWindow(isThereBefore: boolean) {
   const calls: string[] = [];
   const listeners = new Map<string, Listener>();
-  let count = 0;
+  let frameCount = 0;
   const makeFrame = () => {
-    const frameId = `frame ${++count}`;
+    const frameId = `frame ${++frameCount}`;
     listeners.get('Page.frameAttached')!({ frameId, parentFrameId: 'window' });
     listeners.get('Page.frameNavigated')!({ frame: { id: frameId } });
   };
@@ -37,8 +37,8 @@ test.each([
   ['arrives after the shell', false, ['begin(']],
   ['was there before the shell', true, ['renewFrame(', 'begin(']],
 ])('pages get their frames in order in a window whose page %s', async (_name, isThereBefore, firstCalls) => {
-  const { host, calls } = fakeWindow(isThereBefore);
-  expect(await Promise.all([7, 8, 9].map(page => host.addFrame(page)))).toEqual([
+  const { host, calls } = createFakeWindow(isThereBefore);
+  expect(await Promise.all([7, 8, 9].map(pageId => host.addFrame(pageId)))).toEqual([
     'frame 1',
     'frame 2',
     'frame 3',
@@ -48,7 +48,7 @@ test.each([
 });
 
 /** An engine window that loads its host page when the test says so; the clock is the test's. */
-function slowWindow(onNavigate: (loaderId: string) => void = () => {}) {
+function createSlowWindow(onNavigate: (loaderId: string) => void = () => {}) {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const listeners = new Map<string, Listener>();
@@ -81,27 +81,27 @@ function slowWindow(onNavigate: (loaderId: string) => void = () => {}) {
 }
 
 test('a host page that arrives only after it was loaded a second time gives no frame to a page', async () => {
-  const { host, loaderIds, show } = slowWindow();
-  const frameId = host.addFrame(7);
+  const { host, loaderIds, show } = createSlowWindow();
+  const whenFrameAdded = host.addFrame(7);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(loaderIds).toHaveLength(2);
   show('load 1');
   await vi.advanceTimersByTimeAsync(100);
   show('load 2');
-  expect(await frameId).toBe('frame of load 2');
+  expect(await whenFrameAdded).toBe('frame of load 2');
 });
 
 test('a host page that takes a minute to load is still used in the end', async () => {
-  const { host, loaderIds, show } = slowWindow(loaderId => {
+  const { host, loaderIds, show } = createSlowWindow(loaderId => {
     setTimeout(() => loaderIds.at(-1) === loaderId && show(loaderId), 60_000);
   });
-  const frameId = host.addFrame(7);
+  const whenFrameAdded = host.addFrame(7);
   await vi.advanceTimersByTimeAsync(300_000);
-  expect(await frameId).toBe(`frame of ${loaderIds.at(-1)}`);
+  expect(await whenFrameAdded).toBe(`frame of ${loaderIds.at(-1)}`);
 });
 
 test('a browser is ended if the pages of all its windows crash each time, soon after they were there', async () => {
-  const { host, show } = slowWindow();
+  const { host, show } = createSlowWindow();
   const [kill, onSession] = [vi.fn(), vi.fn()];
   const pool = new HostPool({ ...headlessEngine, browser: host.session, kill, onSession } as never, () => {});
   const [other, window] = ['other', 'window'].map(id => {

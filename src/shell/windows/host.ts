@@ -70,10 +70,10 @@ export class Host extends Events<HostEvents> implements FrameHost {
 
   constructor(
     readonly session: EngineSession,
-    private readonly engine: Pick<RunningEngine, 'browser' | 'desktop' | 'hostAddress' | 'isHeadless'>,
+    private readonly engine: Pick<RunningEngine, 'browser' | 'whenX11Ready' | 'hostAddress' | 'isHeadless'>,
   ) {
     super();
-    this.native = new NativeWindow(engine.desktop, this.titleEnd);
+    this.native = new NativeWindow(engine.whenX11Ready, this.titleEnd);
     this.dialogs = new HostDialogs(session, engine.isHeadless);
     this.windowId = engine.browser
       .send('Browser.getWindowForTarget', { targetId: session.target.id })
@@ -172,7 +172,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
 
   /** The engine gives the desktop an icon of 16 pixels, which docks show blurred. */
   async showLargeIcon(url: string): Promise<void> {
-    if (!(await this.engine.desktop)) return;
+    if (!(await this.engine.whenX11Ready)) return;
     await this.whenReady;
     const params = { expression: pixelsScript(url, ICON_SIZE), awaitPromise: true, returnByValue: true };
     const { result } = await this.session.send('Runtime.evaluate', params);
@@ -233,9 +233,9 @@ export class Host extends Events<HostEvents> implements FrameHost {
 
   /** Returns the id of the new frame. */
   async addFrame(pageId: number): Promise<string> {
-    const frameId = this.newFrameIds.next();
-    const addition = this.call('add', pageId);
-    return Promise.race([frameId, addition.then(() => frameId)]);
+    const whenFrameReady = this.newFrameIds.next();
+    const whenAdded = this.call('add', pageId);
+    return Promise.race([whenFrameReady, whenAdded.then(() => whenFrameReady)]);
   }
 
   get isBrowserGone(): boolean {
@@ -256,13 +256,13 @@ const pixelsScript = (url: string, size: number): string => `(async () => {
 })()`;
 
 /** Starts at random, so that two running clients don't mistake each other's windows for their own. */
-let lastNumber = randomInt(2 ** 30, 2 ** 31);
+let lastWindowNumber = randomInt(2 ** 30, 2 ** 31);
 
 /**
  * A number in invisible letters, by which windows are told apart by their titles: one of two letters without width
  * for each bit.
  */
 function makeInvisibleNumber(): string {
-  lastNumber += 1;
-  return `\u200d${lastNumber.toString(2).replaceAll('0', '\u200b').replaceAll('1', '\u200c')}`;
+  lastWindowNumber += 1;
+  return `\u200d${lastWindowNumber.toString(2).replaceAll('0', '\u200b').replaceAll('1', '\u200c')}`;
 }

@@ -15,10 +15,14 @@ test.each<[modes: string, events: string, previous: WindowMode, isFilledByPage: 
   ['fullscreen minimized fullscreen', 'restore enter-full-screen', 'normal', false],
 ])(
   'a window whose mode changes without being asked to by the client: %s',
-  (modes, events, previous, filled) => {
+  (modes, events, previous, isFilledByPage) => {
     const [first, ...others] = modes.split(' ') as WindowMode[];
     const history = new ModeHistory(first!);
-    const last = others.map(mode => history.enter(mode, false)).at(-1);
-    expect([last, history.previous, history.isFilledByPage]).toEqual([events.split(' '), previous, filled]);
+    const lastEvents = others.map(mode => history.enter(mode, false)).at(-1);
+    expect([lastEvents, history.previous, history.isFilledByPage]).toEqual([
+      events.split(' '),
+      previous,
+      isFilledByPage,
+    ]);
   },
 );

@@ -28,19 +28,19 @@ export class ModeHistory {
    * page, unless the window returns to it from being minimised.
    */
   enter(mode: WindowMode, isByClient: boolean): ModeEvent[] {
-    const before = this.current;
-    if (mode === before) return [];
+    const oldMode = this.current;
+    if (mode === oldMode) return [];
     this.current = mode;
-    if (mode === 'minimized') this.beforeMinimized = before;
-    else if (before !== 'minimized') {
+    if (mode === 'minimized') this.beforeMinimized = oldMode;
+    else if (oldMode !== 'minimized') {
       this.isFilledByPage = mode === 'fullscreen' && !isByClient;
-      if (mode === 'fullscreen') this.wasMaximized = before === 'maximized';
+      if (mode === 'fullscreen') this.wasMaximized = oldMode === 'maximized';
     }
-    return eventsBetween(before, mode);
+    return listEventsBetween(oldMode, mode);
   }
 }
 
-function eventsBetween(before: WindowMode, after: WindowMode): ModeEvent[] {
+function listEventsBetween(before: WindowMode, after: WindowMode): ModeEvent[] {
   const events: ModeEvent[] = [];
   if (before === 'minimized') events.push('restore');
   if (before === 'fullscreen') events.push('leave-full-screen');

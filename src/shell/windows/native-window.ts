@@ -12,7 +12,7 @@ const MAX_CHECKS = 100;
 export class NativeWindow {
   /** 0 until it is known. */
   handle = 0;
-  private desktop: X11Desktop | null = null;
+  private x11Desktop: X11Desktop | null = null;
   isShown = true;
   private resolveFound: (isFound: boolean) => void = () => {};
   private readonly whenFound = new Promise<boolean>(resolve => {
@@ -23,7 +23,7 @@ export class NativeWindow {
   private hiddenWindow: Pointer = null;
 
   constructor(
-    private readonly desktopOpening: Promise<X11Desktop | null>,
+    private readonly whenX11Ready: Promise<X11Desktop | null>,
     /** By this end of its title the window is found, once the engine has told the system of it. */
     private readonly titleEnd: string,
   ) {}
@@ -33,23 +33,23 @@ export class NativeWindow {
   }
 
   private async search(): Promise<void> {
-    this.desktop = await this.desktopOpening;
-    for (let count = 0; this.desktop && !this.handle && count < MAX_CHECKS; count++) {
-      this.handle = await this.desktop.findWindow(this.titleEnd);
+    this.x11Desktop = await this.whenX11Ready;
+    for (let count = 0; this.x11Desktop && !this.handle && count < MAX_CHECKS; count++) {
+      this.handle = await this.x11Desktop.findWindowId(this.titleEnd);
       if (!this.handle) await delay(10);
     }
   }
 
   async setFrame(hasFrame: boolean): Promise<void> {
-    if (await this.whenFound) await this.desktop?.setFrame(this.handle, hasFrame);
+    if (await this.whenFound) await this.x11Desktop?.setFrame(this.handle, hasFrame);
   }
 
   async setIcon(size: number, pixels: Buffer): Promise<void> {
-    if (await this.whenFound) await this.desktop?.setIcon(this.handle, size, pixels);
+    if (await this.whenFound) await this.x11Desktop?.setIcon(this.handle, size, pixels);
   }
 
   async removeBackground(): Promise<void> {
-    if (await this.whenFound) this.desktop?.removeBackground(this.handle);
+    if (await this.whenFound) this.x11Desktop?.removeBackground(this.handle);
   }
 
   /** False where a window cannot be hidden. */
@@ -61,11 +61,11 @@ export class NativeWindow {
     if (!(await this.whenFound)) return false;
     if (isShown === this.isShown) return true;
     this.isShown = isShown;
-    this.desktop?.setShown(this.handle, isShown);
+    this.x11Desktop?.setShown(this.handle, isShown);
     if (!isShown) return true;
     await this.waitUntilVisible();
     // A window manager forgets what it knew of a hidden window.
-    if (this.skipsTaskbar) await this.desktop?.setSkipTaskbar(this.handle, true);
+    if (this.skipsTaskbar) await this.x11Desktop?.setSkipTaskbar(this.handle, true);
     return true;
   }
 
@@ -83,7 +83,7 @@ export class NativeWindow {
    * browser's requests may arrive before ours.
    */
   private async waitUntilVisible(): Promise<void> {
-    for (let count = 0; count < MAX_CHECKS && (await this.desktop?.isAppearing(this.handle)); count++) {
+    for (let count = 0; count < MAX_CHECKS && (await this.x11Desktop?.isAppearing(this.handle)); count++) {
       await delay(10);
     }
   }
@@ -91,6 +91,6 @@ export class NativeWindow {
   async setSkipTaskbar(skipsTaskbar: boolean): Promise<void> {
     if (skipsTaskbar === this.skipsTaskbar) return;
     this.skipsTaskbar = skipsTaskbar;
-    if (await this.whenFound) await this.desktop?.setSkipTaskbar(this.handle, skipsTaskbar);
+    if (await this.whenFound) await this.x11Desktop?.setSkipTaskbar(this.handle, skipsTaskbar);
   }
 }

@@ -66,11 +66,12 @@ export async function takePicture(
 ): Promise<Picture> {
   // The views above the page are hidden until the picture has come. A less compressed picture comes sooner.
   const take = () => host.session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true });
-  const firstCapture = take();
+  const whenFirstCaptured = take();
   // The picture of a window on the screen is only late. A second capture would take a slow computer even longer.
-  const nextCapture = () => (host.mode === 'minimized' ? take() : firstCapture);
+  const nextCapture = () => (host.mode === 'minimized' ? take() : whenFirstCaptured);
   const picture =
-    (await within(firstCapture, FIRST_PICTURE_LIMIT_MS)) ?? (await within(nextCapture(), PICTURE_LIMIT_MS));
+    (await within(whenFirstCaptured, FIRST_PICTURE_LIMIT_MS)) ??
+    (await within(nextCapture(), PICTURE_LIMIT_MS));
   if (!picture) throw new ShellError('refused', 'the window is drawn no more');
   return new EnginePicture(picture.data, windowSize, area, host.session);
 }

@@ -25,7 +25,7 @@ export class Seating {
   }
 
   /** The page's seat; a page without one gets it in the window that `findHost` returns. */
-  seat(page: ShellPage, findHost: () => Promise<Host>): Promise<Seat> {
+  findOrMakeSeat(page: ShellPage, findHost: () => Promise<Host>): Promise<Seat> {
     const existingSeat = this.seats.get(page);
     if (existingSeat) return existingSeat;
     return this.keepSeat(page, this.makeSeat(page, findHost()));
@@ -65,7 +65,7 @@ export class Seating {
     // Nothing would remove the listeners below if the page has ended already. `remove` takes its frame away.
     if (page.isDestroyed) return { host, frameId };
     page.followHost(host.session, frameId);
-    const onHostClosed = () => inBackground(this.loseFrame(page, frameId));
+    const onHostClosed = () => inBackground(this.onFrameLost(page, frameId));
     // A window announces early that it closes. A page that got its frame after that still learns it from the session.
     const subscriptions = [
       host.on('closed', onHostClosed),
@@ -82,7 +82,7 @@ export class Seating {
   }
 
   /** Called when the frame's window has closed. A view that was only kept there moves to another window. */
-  private async loseFrame(page: ShellPage, frameId: string): Promise<void> {
+  private async onFrameLost(page: ShellPage, frameId: string): Promise<void> {
     if (this.pageOfFrame.get(frameId) !== page) return;
     page.unfollowHost();
     // A page that is on its way to another window has lost nothing.
@@ -114,7 +114,7 @@ export class Seating {
   }
 
   /** Forgets the seats in a window whose process has gone, and returns their pages. */
-  async clear(host: Host): Promise<ShellPage[]> {
+  async forgetSeatsIn(host: Host): Promise<ShellPage[]> {
     const lostPages: ShellPage[] = [];
     for (const [page, pendingSeat] of [...this.seats]) {
       // A seat that was being made fails by itself.

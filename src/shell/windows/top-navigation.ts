@@ -5,12 +5,12 @@ import type { OpenFrames } from '../network/open-frames';
 import type { Requester } from '../network/page-finder';
 import type { SentForm } from '../network/sent-form';
 import type { ShellPage } from '../pages/page';
-import { isTrueInPage, WAS_CLICKED } from '../pages/page-scripts';
+import { isTrueInPage, WAS_CLICKED_EXPRESSION } from '../pages/page-scripts';
 
 const LEAD_BACK_INTERVAL_MS = 30_000;
 /** A page that tries to break out of a frame does that as it arrives. */
 const ARRIVING_MS = 5000;
-const WAS_JUST_CLICKED = 'navigator.userActivation.isActive';
+const WAS_JUST_CLICKED_EXPRESSION = 'navigator.userActivation.isActive';
 
 export interface TopNavigationOwner {
   readonly frames: OpenFrames;
@@ -61,12 +61,14 @@ export class TopNavigation {
    * done, and would do so without end.
    */
   private async mayNavigateItself(page: ShellPage, session: EngineSession, url: string): Promise<boolean> {
-    const [from, to] = [page.url, addressMap.fromEngine(url)].map(address => address.replace(/[?#].*/s, ''));
-    const isRepeated = from === to && this.lastAddresses.get(page) === url;
+    const [currentAddress, nextAddress] = [page.url, addressMap.fromEngine(url)].map(address =>
+      address.replace(/[?#].*/s, ''),
+    );
+    const isRepeated = currentAddress === nextAddress && this.lastAddresses.get(page) === url;
     this.lastAddresses.set(page, url);
     return (
       !isRepeated ||
-      (await isTrueInPage(session, `${WAS_JUST_CLICKED} || performance.now() > ${ARRIVING_MS}`))
+      (await isTrueInPage(session, `${WAS_JUST_CLICKED_EXPRESSION} || performance.now() > ${ARRIVING_MS}`))
     );
   }
 
@@ -79,7 +81,7 @@ export class TopNavigation {
     const { owner } = this;
     const targetUrl = addressMap.fromEngine(url);
     if (!/^https?:/.test(targetUrl) || owner.isCourseware(targetUrl)) return false;
-    if (await isTrueInPage(session, WAS_CLICKED)) return true;
+    if (await isTrueInPage(session, WAS_CLICKED_EXPRESSION)) return true;
     const leadsBack = owner.isOwnPage(targetUrl) || owner.frames.hasShown(rootId, new URL(url).origin);
     // Otherwise the frame could load the home page again and again.
     if (!leadsBack || performance.now() - this.ledBackAt < LEAD_BACK_INTERVAL_MS) return false;

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { resizeBounds, ShellView } from './view';
 
-const before = { width: 1000, height: 500 };
-const after = { width: 1200, height: 400 };
+const sizeBefore = { width: 1000, height: 500 };
+const sizeAfter = { width: 1200, height: 400 };
 const viewBounds = { x: 100, y: 50, width: 500, height: 250 };
 
 test.each([
@@ -23,11 +23,11 @@ test.each([
     { x: 120, y: 40, width: 600, height: 200 },
   ],
 ])('a view %s', (_name, autoResize, expected) => {
-  expect(resizeBounds(viewBounds, autoResize, before, after)).toEqual(expected);
+  expect(resizeBounds(viewBounds, autoResize, sizeBefore, sizeAfter)).toEqual(expected);
 });
 
 test('a view never gets a negative size', () => {
-  expect(resizeBounds(viewBounds, { width: true }, before, { width: 100, height: 500 }).width).toBe(0);
+  expect(resizeBounds(viewBounds, { width: true }, sizeBefore, { width: 100, height: 500 }).width).toBe(0);
 });
 
 test.each<[what: string, width: number, change: (grow: () => void, view: ShellView) => void]>([

@@ -25,7 +25,7 @@ import type {
   WindowOptions,
   Windows,
 } from '../types';
-import { visiblePart } from './geometry';
+import { clipToWindow } from './geometry';
 import type { Host } from './host';
 import { HostPool } from './host-pool';
 import { LEAVING_LIMIT_MS, LeavingPages } from './leaving-pages';
@@ -82,7 +82,7 @@ export class WindowManager
     const [{ userAgent }] = await Promise.all([
       engine.browser.send('Browser.getVersion'),
       // The browser shows each new window at once, unless the shell is connected to the display by then.
-      engine.desktop,
+      engine.whenX11Ready,
       engine.browser.send('Target.setDiscoverTargets', { discover: true }),
       engine.followTargets(),
     ]);
@@ -132,7 +132,7 @@ export class WindowManager
   }
 
   private onTargetCrashed({ targetId, status, errorCode }: Protocol.Target.TargetCrashedEvent): void {
-    const details = { reason: goneReason(status), exitCode: errorCode };
+    const details = { reason: toGoneReason(status), exitCode: errorCode };
     this.pool?.endDialogs(frameId => this.frames.isWithin(frameId, targetId));
     const page = this.seating.pageIn(targetId);
     if (page) this.onPageCrashed(page, details);
@@ -164,7 +164,7 @@ export class WindowManager
     const host = this.pool?.hostOf(targetId);
     if (!host) return;
     host.onCrashed();
-    for (const page of await this.seating.clear(host)) this.onPageCrashed(page, details);
+    for (const page of await this.seating.forgetSeatsIn(host)) this.onPageCrashed(page, details);
     // All windows do this, because some of their pages may have been about to get a frame in the crashed one.
     for (const window of this.windows) window.stack.placeAnew();
   }
@@ -190,7 +190,7 @@ export class WindowManager
     return new ShellView(this.createPage('view', options), options.transparent ?? false, this);
   }
 
-  browser(): EngineSession {
+  getBrowser(): EngineSession {
     return this.getPool().engine.browser;
   }
 
@@ -234,11 +234,11 @@ export class WindowManager
   /** Asks every window to close, also those that open meanwhile; false when one stays open. */
   async closeAll(): Promise<boolean> {
     const windowsToClose = [...this.windows];
-    const closings = windowsToClose.map(
+    const whenClosed = windowsToClose.map(
       window => new Promise<void>(resolve => window.once('closed', resolve)),
     );
     for (const window of windowsToClose) window.close();
-    await within(Promise.all(closings), 1500);
+    await within(Promise.all(whenClosed), 1500);
     await within(this.leavingPages.whenGone(), LEAVING_LIMIT_MS);
     const hasNew = this.windows.some(window => !windowsToClose.includes(window));
     return hasNew ? this.closeAll() : this.windows.length === 0;
@@ -309,8 +309,11 @@ export class WindowManager
     return this.windows.find(window => window.page === page || window.views.some(view => view.page === page));
   }
 
-  seat(page: ShellPage): Promise<Seat> {
-    return this.seating.seat(page, () => this.shellWindowOf(page)?.host ?? this.getPool().anyHost());
+  findSeat(page: ShellPage): Promise<Seat> {
+    return this.seating.findOrMakeSeat(
+      page,
+      () => this.shellWindowOf(page)?.host ?? this.getPool().findAnyHost(),
+    );
   }
 
   async capture(subject: ShellPage | ShellWindow, rectangle?: Rectangle): Promise<Picture> {
@@ -324,7 +327,7 @@ export class WindowManager
     const contentSize = window.getContentSize();
     if (subject === window) return takePicture(host, contentSize);
     return window.stack.withoutViewsAbove(subject as ShellPage, area =>
-      takePicture(host, contentSize, visiblePart(partOf(area, rectangle), contentSize)),
+      takePicture(host, contentSize, clipToWindow(partOf(area, rectangle), contentSize)),
     );
   }
 
@@ -340,7 +343,7 @@ export class WindowManager
     this.shellWindowOf(page)?.fillScreenFor(page);
   }
 
-  drag(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void {
+  dragWindow(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void {
     this.shellWindowOf(page)?.drag(news);
   }
 
@@ -357,14 +360,14 @@ export class WindowManager
     if (!page && !this.frames.sessionOf(frameId)) return null;
     // A nested frame that the engine hasn't announced yet counts as the page that its session reports.
     const knownFrameId = rootPage || this.frames.sessionOf(frameId) ? frameId : session.target.id;
-    const around = this.frames
-      .urlsAround(knownFrameId, id => this.seating.pageIn(id) !== undefined)
+    const urlsAround = this.frames
+      .findUrlsAround(knownFrameId, id => this.seating.pageIn(id) !== undefined)
       .filter(address => !this.isHostPage(address));
     const url =
       documentUrl === undefined
         ? this.frames.urlOf(knownFrameId)
         : this.frames.initiatorUrlOf(knownFrameId, documentUrl);
-    return { page, frame: { isMainFrame: rootPage !== undefined, url, urlsAround: around } };
+    return { page, frame: { isMainFrame: rootPage !== undefined, url, urlsAround } };
   }
 
   navigateTop(session: EngineSession, frameId: string, url: string, form?: SentForm): void {
@@ -406,7 +409,7 @@ function partOf(area: Rectangle, rectangle?: Rectangle): Rectangle {
   return { x: area.x + x, y: area.y + y, width, height };
 }
 
-function goneReason(status: string): ProcessGoneDetails['reason'] {
+function toGoneReason(status: string): ProcessGoneDetails['reason'] {
   if (status === 'oom' || status === 'killed') return status;
   return status === 'abnormal termination' ? 'abnormal-exit' : 'crashed';
 }

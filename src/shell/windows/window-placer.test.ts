@@ -4,10 +4,10 @@ import type { Host } from './host';
 import { WindowPlacer } from './window-placer';
 
 test('a size report from before the window was placed is ignored, and the page is asked again', async () => {
-  const placed: object[] = [];
+  const placedBounds: object[] = [];
   const calls: string[] = [];
   const send = async (method: string, { bounds }: { bounds?: object }) => {
-    if (method === 'Browser.setWindowBounds') placed.push(bounds!);
+    if (method === 'Browser.setWindowBounds') placedBounds.push(bounds!);
     return { bounds: { windowState: 'normal', left: 0, top: 0, width: 1500, height: 900 } };
   };
   const host = {
@@ -33,7 +33,7 @@ test('a size report from before the window was placed is ignored, and the page i
     bounds: windowBounds,
     contentSize: { width: 1500, height: 900 },
   });
-  expect(placed).toHaveLength(1);
+  expect(placedBounds).toHaveLength(1);
 });
 
 test('a window is shown even if the engine has just refused its previous state', async () => {
@@ -41,7 +41,7 @@ test('a window is shown even if the engine has just refused its previous state',
   const host = {
     mode: 'normal',
     windowId: Promise.resolve(1),
-    native: { setShown: async (on: boolean) => shownStates.push(on) > 0 },
+    native: { setShown: async (isShown: boolean) => shownStates.push(isShown) > 0 },
     session: {
       async send() {
         throw new ShellError('refused', 'restore the window first');
@@ -122,8 +122,8 @@ test.each(['normal', 'fullscreen', 'minimized', 'unseen'] as const)(
       mode: 'normal',
       windowId: Promise.resolve(1),
       native: {
-        async setShown(on: boolean) {
-          if (on) window.isHidden = false;
+        async setShown(isShown: boolean) {
+          if (isShown) window.isHidden = false;
           return false;
         },
         hideMinimized() {
@@ -173,24 +173,24 @@ test('a late answer about a window that has ended does not change the state of t
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
   placer.setGoal({ bounds, mode: 'normal', isExpanded: false });
   await placer.whenDone();
-  const observed = placer.observe({ innerSize: [500, 300], outerBounds: bounds });
+  const whenObserved = placer.observe({ innerSize: [500, 300], outerBounds: bounds });
   await expect.poll(() => onAsked.mock.calls.length).toBe(1);
   await placer.end();
   host.mode = 'minimized';
   answer();
-  expect(await observed).toBeNull();
+  expect(await whenObserved).toBeNull();
   expect(host.mode).toBe('minimized');
 });
 
 test("a frame keeps the screen that it has filled by the browser's own full screen", async () => {
-  const placed = vi.fn();
+  const onPlaced = vi.fn();
   const host = {
     mode: 'normal',
     windowId: Promise.resolve(1),
     native: { setShown: async () => true, isShown: true },
     session: {
       async send(method: string) {
-        if (method === 'Browser.setWindowBounds') placed();
+        if (method === 'Browser.setWindowBounds') onPlaced();
         return { bounds: { windowState: 'fullscreen', left: 0, top: 0, width: 1920, height: 1080 } };
       },
     },
@@ -200,5 +200,5 @@ test("a frame keeps the screen that it has filled by the browser's own full scre
   const bounds = { x: 425, y: 180, width: 1070, height: 680 };
   placer.setGoal({ bounds, mode: 'fullscreen', isExpanded: true });
   await placer.whenDone();
-  expect(placed).not.toHaveBeenCalled();
+  expect(onPlaced).not.toHaveBeenCalled();
 });

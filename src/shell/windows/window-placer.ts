@@ -30,7 +30,7 @@ const ROUNDING_ERROR = 2;
 const SETTLE_LIMIT_MS = 500;
 /** A page takes the size of its window within this time. */
 const PAGE_RESIZE_MS = 100;
-const RETURN_ATTEMPTS = 10;
+const MAX_RESTORE_ATTEMPTS = 10;
 const MOST_MISMATCHES = 10;
 /** No screen reaches so far. */
 const BEYOND_SCREENS = { x: -10_000, y: -10_000 };
@@ -50,12 +50,12 @@ export class WindowPlacer {
   private hasAppeared = false;
   private lastWorkEndedAt = 0;
   /** How often in a row page and engine did not agree. */
-  private mismatches = 0;
+  private mismatchCount = 0;
   /** The engine's own bar and border; a frameless window is reckoned without them. */
   private frame: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
 
   constructor(
-    private readonly host: Promise<Host>,
+    private readonly whenHostOpen: Promise<Host>,
     private readonly isFrameless: boolean,
     private readonly isHeadless: boolean,
     /**
@@ -90,7 +90,7 @@ export class WindowPlacer {
   }
 
   private async carryOutGoals(): Promise<void> {
-    const host = await this.host;
+    const host = await this.whenHostOpen;
     while (this.nextGoal) {
       this.currentGoal = this.nextGoal;
       this.nextGoal = null;
@@ -107,10 +107,10 @@ export class WindowPlacer {
   private async carryOut(host: Host, { bounds, mode, isExpanded }: WindowGoal): Promise<void> {
     const isOutOfSight = mode === 'hidden' || mode === 'unseen';
     if (host.mode === 'normal' && isExpanded && !isOutOfSight) {
-      const preparation = this.prepareToExpand(host, bounds);
-      inBackground(preparation);
+      const whenPrepared = this.prepareToExpand(host, bounds);
+      inBackground(whenPrepared);
       // The window is shown even if the engine refuses this.
-      await preparation.catch(() => {});
+      await whenPrepared.catch(() => {});
     }
     const canBeHidden = (await host.native.setShown(!isOutOfSight)) || this.isHeadless;
     if (mode === 'unseen' && !canBeHidden) return this.keepBeyondScreens(host, bounds, isExpanded);
@@ -170,7 +170,7 @@ export class WindowPlacer {
    * window's size changes again.
    */
   private async ensureRestored(host: Host, mode: WindowMode, bounds: Rectangle): Promise<void> {
-    for (let attempt = 0; attempt < RETURN_ATTEMPTS; attempt++) {
+    for (let attempt = 0; attempt < MAX_RESTORE_ATTEMPTS; attempt++) {
       await delay(PAGE_RESIZE_MS);
       if (this.nextGoal || this.hasEnded) return;
       host.mode = (await this.readState(host)).windowState;
@@ -249,7 +249,7 @@ export class WindowPlacer {
   async observe(
     news: Pick<Extract<HostNews, { is: 'changed' }>, 'innerSize' | 'outerBounds'>,
   ): Promise<ObservedWindow | null> {
-    const host = await this.host;
+    const host = await this.whenHostOpen;
     if (this.isWorking || !this.currentGoal) return null;
     const state = await this.readState(host);
     if (this.isWorking || this.hasEnded) return null;
@@ -261,7 +261,7 @@ export class WindowPlacer {
       inBackground(this.requestReportLater(host));
       return null;
     }
-    this.mismatches = 0;
+    this.mismatchCount = 0;
     if (host.mode === 'normal' && this.learnFrame(outerBounds, { width, height })) return null;
     const bounds =
       host.mode === 'normal' ? this.chooseBounds(host, outerBounds) : this.fromOuterBounds(outerBounds);
@@ -287,10 +287,11 @@ export class WindowPlacer {
    * of that change only afterwards.
    */
   private async requestReportLater(host: Host): Promise<void> {
-    if (this.mismatches >= MOST_MISMATCHES) return;
-    this.mismatches += 1;
-    await delay(PAGE_RESIZE_MS * this.mismatches);
-    if (this.mismatches === MISMATCHES_OF_SLOW_PAGE && this.currentGoal?.mode !== 'hidden') this.placeAgain();
+    if (this.mismatchCount >= MOST_MISMATCHES) return;
+    this.mismatchCount += 1;
+    await delay(PAGE_RESIZE_MS * this.mismatchCount);
+    if (this.mismatchCount === MISMATCHES_OF_SLOW_PAGE && this.currentGoal?.mode !== 'hidden')
+      this.placeAgain();
     await host.call('report');
   }
 
@@ -302,7 +303,7 @@ export class WindowPlacer {
 
   /** True when the frame was not known yet: the window is then placed again. */
   private learnFrame(outerBounds: Rectangle, innerSize: Size): boolean {
-    const frame = frameAround(outerBounds, innerSize);
+    const frame = measureFrame(outerBounds, innerSize);
     if (!this.isFrameless || isNear(frame, this.frame, ROUNDING_ERROR)) return false;
     this.frame = frame;
     if (this.currentGoal) this.setGoal(this.currentGoal);
@@ -310,7 +311,7 @@ export class WindowPlacer {
   }
 
   async readScreen(): Promise<Rectangle> {
-    const host = await this.host;
+    const host = await this.whenHostOpen;
     await host.whenReady;
     if (!this.hasAppeared) {
       this.ownScreen ??= (await this.readScreens())[0]!;
@@ -324,7 +325,7 @@ export class WindowPlacer {
 
   /** What panels leave free of each screen; the main one comes first. */
   async readScreens(): Promise<Rectangle[]> {
-    const { session } = await this.host;
+    const { session } = await this.whenHostOpen;
     const { screenInfos } = await session.send('Emulation.getScreenInfos');
     return screenInfos
       .toSorted((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
@@ -350,7 +351,7 @@ export class WindowPlacer {
 const isNear = (a: Rectangle, b: Rectangle, tolerance = WIDEST_FRAME): boolean =>
   (['x', 'y', 'width', 'height'] as const).every(side => Math.abs(a[side] - b[side]) <= tolerance);
 
-function frameAround(outerBounds: Rectangle, innerSize: Size): Rectangle {
+function measureFrame(outerBounds: Rectangle, innerSize: Size): Rectangle {
   const width = Math.max(0, outerBounds.width - innerSize.width);
   const height = Math.max(0, outerBounds.height - innerSize.height);
   const border = Math.round(width / 2);

@@ -8,9 +8,9 @@ import { WindowViews } from './window-views';
 test('a view that fills its window is placed without a size, in case the known window size is too small', async () => {
   const placements = new Map<number, Placement>();
   const host = {
-    call: async (_name: 'place', page: number, placement: Placement) => placements.set(page, placement),
+    call: async (_name: 'place', pageId: number, placement: Placement) => placements.set(pageId, placement),
   };
-  const owner = { seat: async () => ({ host }), seatView() {}, parkView() {} };
+  const owner = { findSeat: async () => ({ host }), seatView() {}, parkView() {} };
   const fakePage = (id: number) => ({ id, zoomFactor: 1, checkAlive() {}, isFocused: () => false });
   const size = { width: 1024, height: 768 };
   const window = { page: fakePage(1), getContentSize: () => size };

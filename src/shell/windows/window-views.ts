@@ -14,11 +14,11 @@ export class WindowViews {
   private lastPlacements = new WeakMap<ShellPage, string>();
   /** Pages that have had the keyboard, the latest last. */
   private keyboardHistory: ShellPage[] = [];
-  private lastPicture: Promise<unknown> = Promise.resolve();
+  private whenLastTaken: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly window: ShellWindow,
-    private readonly owner: Pick<WindowOwner, 'seat' | 'seatView' | 'parkView'>,
+    private readonly owner: Pick<WindowOwner, 'findSeat' | 'seatView' | 'parkView'>,
   ) {}
 
   get views(): readonly ShellView[] {
@@ -120,16 +120,16 @@ export class WindowViews {
   }
 
   private place(page: ShellPage, placement: Placement): void {
-    const text = JSON.stringify(placement);
-    if (this.lastPlacements.get(page) === text) return;
-    this.lastPlacements.set(page, text);
-    const isOutdated = () => (this.lastPlacements.get(page) ?? text) !== text;
+    const placementText = JSON.stringify(placement);
+    if (this.lastPlacements.get(page) === placementText) return;
+    this.lastPlacements.set(page, placementText);
+    const isOutdated = () => (this.lastPlacements.get(page) ?? placementText) !== placementText;
     inBackground(this.placeNow(page, placement, isOutdated));
   }
 
   private async placeNow(page: ShellPage, placement: Placement, isOutdated = () => false): Promise<void> {
     page.checkAlive();
-    const { host } = await this.owner.seat(page);
+    const { host } = await this.owner.findSeat(page);
     if (!isOutdated()) await host.call('place', page.id, placement);
   }
 
@@ -139,15 +139,15 @@ export class WindowViews {
   }
 
   /** Takes one picture after the other: some hide views for a moment. */
-  inTurn<T>(take: () => Promise<T>): Promise<T> {
-    const picture = this.lastPicture.catch(() => {}).then(take);
-    this.lastPicture = picture;
-    return picture;
+  takeInTurn<T>(take: () => Promise<T>): Promise<T> {
+    const whenTaken = this.whenLastTaken.catch(() => {}).then(take);
+    this.whenLastTaken = whenTaken;
+    return whenTaken;
   }
 
   /** Runs `work` with the page's area while the views above are transparent. They still get their clicks. */
   withoutViewsAbove<T>(page: ShellPage, work: (area: Rectangle) => Promise<T>): Promise<T> {
-    return this.inTurn(async () => {
+    return this.takeInTurn(async () => {
       const index = this.stackedViews.findIndex(view => view.page === page);
       const area = this.stackedViews[index]?.getBounds() ?? { x: 0, y: 0, ...this.window.getContentSize() };
       const viewsAbove = this.stackedViews.slice(index + 1).filter(view => view.isVisible());

@@ -36,7 +36,7 @@ function openWindow(options: WindowOptions, screen?: Rectangle) {
     isFocused: () => true,
     checkAlive: () => {},
   });
-  const owner = { isHeadless: true, seat: async () => ({ host }), setFocused: () => {} };
+  const owner = { isHeadless: true, findSeat: async () => ({ host }), setFocused: () => {} };
   const window = new ShellWindow(
     page as unknown as ShellPage,
     Promise.resolve(host as unknown as Host),

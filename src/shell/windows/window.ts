@@ -19,7 +19,7 @@ import { type ObservedWindow, WindowPlacer } from './window-placer';
 import { WindowViews } from './window-views';
 
 export interface WindowOwner {
-  seat(page: ShellPage): Promise<Seat>;
+  findSeat(page: ShellPage): Promise<Seat>;
   /** The page moves into this window's frame; nothing happens when it is there already. */
   seatView(view: ShellView, window: ShellWindow): void;
   parkView(view: ShellView): void;
@@ -495,8 +495,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   /** Fits a size that the client sets into the window's screen. The user may make the window larger. */
   private fitToScreen(size: Size): Size {
-    const clamped = clampSize(size, this.limitsOnScreen);
-    return smallerOf(clamped, this.screen ?? clamped);
+    const clampedSize = clampSize(size, this.limitsOnScreen);
+    return smallerOf(clampedSize, this.screen ?? clampedSize);
   }
 
   center(): void {
@@ -636,7 +636,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   capture(): Promise<Picture> {
-    return this.stack.inTurn(() => this.owner.capture(this));
+    return this.stack.takeInTurn(() => this.owner.capture(this));
   }
 }
 

@@ -1,5 +1,6 @@
 /**
- * A process for functions of Windows that wait for the student, or run code of other programs. `windowsTask` starts it.
+ * A process for functions of Windows that wait for the student, or run code of other programs. The calls of
+ * `windowsTaskCall` start it.
  */
 import { spawn } from 'node:child_process';
 import { resolve } from 'node:path';
@@ -37,13 +38,13 @@ process.send!(run());
 
 function run(): ProgramResult {
   const SINGLE_THREADED = 2;
-  const [, , task, ...args] = process.argv;
+  const [, , taskName, ...args] = process.argv;
   try {
     attempt(() => {
       makeDpiAware();
       initializeCom(null, SINGLE_THREADED);
     });
-    return { code: 0, output: String(TASKS[task as WindowsTask](...args) ?? ''), error: '' };
+    return { code: 0, output: String(TASKS[taskName as WindowsTask](...args) ?? ''), error: '' };
   } catch (error) {
     return { code: -1, output: '', error: String(error) };
   }

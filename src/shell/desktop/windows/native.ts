@@ -21,7 +21,7 @@ let library: Koffi | undefined;
 let loadError: unknown;
 
 /** Loads the library once, also after a failure: Windows may tell the student each time that it has blocked a file. */
-export function koffi(): Koffi {
+export function loadKoffi(): Koffi {
   if (loadError) throw loadError;
   try {
     library ??= require(LIBRARY_PATH) as Koffi;
@@ -37,17 +37,17 @@ export function koffi(): Koffi {
  * Windows is an `int`: the `bool` of koffi has only one byte.
  */
 export function declareFunction<Result>(
-  file: string,
+  libraryName: string,
   declaration: string,
   structures: Record<string, Record<string, string>> = {},
 ): (...args: unknown[]) => Result {
-  let call: ((...args: unknown[]) => Result) | undefined;
+  let nativeFunction: ((...args: unknown[]) => Result) | undefined;
   return (...args) => {
-    if (!call) {
-      for (const [name, members] of Object.entries(structures)) koffi().struct(name, members);
-      call = koffi().load(file).func(declaration);
+    if (!nativeFunction) {
+      for (const [name, members] of Object.entries(structures)) loadKoffi().struct(name, members);
+      nativeFunction = loadKoffi().load(libraryName).func(declaration);
     }
-    return call(...args);
+    return nativeFunction(...args);
   };
 }
 
@@ -120,11 +120,11 @@ const showWindow = declareFunction<number>('user32.dll', 'int ShowWindowAsync(vo
 /** Looks for the mark anywhere in the titles, because the browser may add its own name at their end. */
 function findWindow(mark: string): Pointer {
   const MAX_LENGTH = 1024;
-  const text = Buffer.alloc(2 * MAX_LENGTH);
+  const titleBuffer = Buffer.alloc(2 * MAX_LENGTH);
   let window = findNextWindow(null, null, null, null);
   while (window) {
-    const length = readTitle(window, text, MAX_LENGTH);
-    if (text.toString('utf16le', 0, 2 * length).includes(mark)) return window;
+    const length = readTitle(window, titleBuffer, MAX_LENGTH);
+    if (titleBuffer.toString('utf16le', 0, 2 * length).includes(mark)) return window;
     window = findNextWindow(null, window, null, null);
   }
   return null;
@@ -207,18 +207,18 @@ export function isScreenLocked(): boolean {
   const [CURRENT_SESSION, SESSION_INFO, FLAGS_OFFSET, LOCKED] = [0xffffffff, 25, 16, 0];
   const info: [Pointer] = [null];
   if (!querySession(null, CURRENT_SESSION, SESSION_INFO, info, [0])) return false;
-  const flags = koffi().decode(info[0], FLAGS_OFFSET, 'int32');
+  const flags = loadKoffi().decode(info[0], FLAGS_OFFSET, 'int32');
   freeSessionInfo(info[0]);
   return flags === LOCKED;
 }
 
 /** Passes the number of each power event (`PBT_APM...`) to the listener. */
-export function followPowerEvents(listener: (event: number) => void): void {
+export function followPowerEvents(listener: (eventCode: number) => void): void {
   const NOTIFY_CALLBACK = 2;
-  const { pointer, proto, register } = koffi();
+  const { pointer, proto, register } = loadKoffi();
   const type = pointer(proto('uint32 PowerListener(void *context, uint32 event, void *setting)'));
-  const callback = register((_: Pointer, event: number) => {
-    listener(event);
+  const callback = register((_: Pointer, eventCode: number) => {
+    listener(eventCode);
     return 0;
   }, type);
   const error = registerPowerEvents(NOTIFY_CALLBACK, [callback, null], [null]);

@@ -1,6 +1,6 @@
 /** The COM objects of Windows that the client uses, with those of their methods that it calls. */
 import { ShellError } from '../../tools/errors';
-import { declareFunction, koffi, type Pointer } from './native';
+import { declareFunction, loadKoffi, type Pointer } from './native';
 
 export const initializeCom = declareFunction<number>(
   'ole32.dll',
@@ -37,7 +37,7 @@ function declareMethod<Result = void>(
 ): (self: ComObject, ...args: unknown[]) => Result {
   let type: ReturnType<typeof import('koffi').proto> | undefined;
   return ({ pointer }, ...args) => {
-    const { call, decode, proto } = koffi();
+    const { call, decode, proto } = loadKoffi();
     type ??= proto(`int32 (void *self${parameters && `, ${parameters}`})`);
     const method = decode(decode(pointer, 'void *'), 8 * position, 'void *');
     const result = [null];
@@ -51,7 +51,7 @@ const toComObject = (pointer: unknown) => new ComObject(pointer as Pointer);
 
 /** Reads a text that Windows has allocated, and frees its memory. */
 export function takeText(pointer: unknown): string {
-  const value = koffi().decode(pointer, 'char16_t', -1);
+  const value = loadKoffi().decode(pointer, 'char16_t', -1);
   freeMemory(pointer);
   return value;
 }

@@ -15,14 +15,14 @@ const LOCK_CHECK_INTERVAL_MS = 2000;
 
 /** Watches the system only once there is a listener, as `ShellPower` does elsewhere. */
 export class WindowsPower extends Events<PowerEvents> implements Power {
-  private isWatching = false;
+  private isWatchScheduled = false;
 
   override on<K extends keyof PowerEvents>(
     event: K,
     listener: (...args: PowerEvents[K]) => void,
   ): Unsubscribe {
-    if (!this.isWatching) setTimeout(() => attempt(() => this.watch()), START_DELAY_MS).unref();
-    this.isWatching = true;
+    if (!this.isWatchScheduled) setTimeout(() => attempt(() => this.watch()), START_DELAY_MS).unref();
+    this.isWatchScheduled = true;
     return super.on(event, listener);
   }
 
@@ -32,9 +32,9 @@ export class WindowsPower extends Events<PowerEvents> implements Power {
 
   private watch(): void {
     const [SUSPEND, RESUME] = [4, 18];
-    followPowerEvents(event => {
-      if (event === SUSPEND) this.emit('suspend');
-      if (event === RESUME) this.emit('resume');
+    followPowerEvents(eventCode => {
+      if (eventCode === SUSPEND) this.emit('suspend');
+      if (eventCode === RESUME) this.emit('resume');
     });
     // Windows reports a lock only to programs that have windows.
     let wasLocked = isScreenLocked();

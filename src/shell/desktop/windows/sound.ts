@@ -2,8 +2,8 @@
 import { ShellError } from '../../tools/errors';
 import type { Desktop } from '../../types';
 import type { DefaultDevices } from '../default-device';
-import { runProgram, windowsTask } from '../programs';
-import { koffi } from './native';
+import { runProgram, windowsTaskCall } from '../programs';
+import { loadKoffi } from './native';
 import {
   type ComObject,
   IAudioEndpointVolume,
@@ -46,14 +46,14 @@ export const windowsVolume: Desktop['volume'] = {
 };
 
 /** "PKEY_Device_FriendlyName" in the header files. */
-const nameKey = () =>
+const createNameKey = () =>
   Buffer.concat([parseGuid('A45C254E-DF1C-4EFD-8020-67D146A850E0'), Buffer.from([14, 0, 0, 0])]);
 
 function nameOf(device: ComObject): string {
   using properties = IMMDevice.OpenPropertyStore(device, READ_ACCESS);
   const value = Buffer.alloc(24);
-  IPropertyStore.GetValue(properties, nameKey(), value);
-  const name = koffi().decode(value, 8, 'void *');
+  IPropertyStore.GetValue(properties, createNameKey(), value);
+  const name = loadKoffi().decode(value, 8, 'void *');
   return name ? takeText(name) : '';
 }
 
@@ -67,7 +67,7 @@ export const windowsDevices: DefaultDevices = {
     });
   },
   async setDefault(_kind, id) {
-    const { code, error } = await runProgram(windowsTask('setDefaultDevice', id));
+    const { code, error } = await runProgram(windowsTaskCall('setDefaultDevice', id));
     if (code !== 0) throw new ShellError('refused', `the default device stays: ${error}`);
   },
 };
