@@ -32,7 +32,7 @@ export interface DesktopOwner {
   getAppUserModelId(): string;
 }
 
-/** The result of `primaryDisplay` while no page is open, as before the first window. */
+/** Counts as the primary display while no page is open, as before the first window. */
 const DEFAULT_DISPLAY: Display = {
   size: { width: 1920, height: 1080 },
   workArea: { x: 0, y: 0, width: 1920, height: 1080 },
