@@ -1,8 +1,8 @@
 import type { ValueOf } from './table';
 
 /**
- * Gray switches, by the names that the switch service knows: 0 or 1, unless a record is named.
- * `src/settings/switch-tables.ts` has the values that hold until the service has answered, and lists the switches that
+ * Gray switches, by the names that Oskal knows: 0 or 1, unless a record is named.
+ * `src/settings/switch-tables.ts` has the values that hold until Oskal has answered, and lists the switches that
  * the client asks for. All others keep these values.
  */
 export const OSKAL_KEY = {
@@ -69,7 +69,7 @@ export const OSKAL_KEY = {
 } as const;
 export type OSKAL_KEY = ValueOf<typeof OSKAL_KEY>;
 
-/** Structured settings, by the names that the strategy service knows. */
+/** Structured settings, by the names that Vantor knows. */
 export const VANTOR_KEY = {
   /** Record {hit, list of {soucetype, interval}}: which views report how long they take to load, and what they use. */
   BW_BV_PERFORMANCE: 'ClassProgressPerformance',

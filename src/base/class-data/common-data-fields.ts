@@ -140,7 +140,7 @@ type FieldAccess = { -readonly [F in keyof Fields]: Transferable } & {
   [F in keyof Fields as MethodName<F, 'get'>]: () => Transferable;
 } & { [F in keyof Fields as MethodName<F, 'set'>]: (value?: Transferable) => void };
 
-const capitalized = (name: string) => name[0]!.toUpperCase() + name.slice(1);
+const capitalize = (name: string) => name[0]!.toUpperCase() + name.slice(1);
 
 /** The class that the table describes: every access goes to the store. */
 function createAccessClass(): new (store: CommonStore) => FieldAccess {
@@ -153,8 +153,8 @@ function createAccessClass(): new (store: CommonStore) => FieldAccess {
   for (const [name, field] of Object.entries<Field>(COMMON_DATA_FIELDS)) {
     const {
       key = name,
-      get = `get${capitalized(name)}`,
-      set = `set${capitalized(name)}`,
+      get = `get${capitalize(name)}`,
+      set = `set${capitalize(name)}`,
       printsChanges,
     } = field;
     define(name, {

@@ -35,7 +35,7 @@ export interface CommonDataHost {
   executeMethod?: (request: { method: string; options: object }) => Promise<{ data: Transferable }>;
 }
 
-const toFlag = (on: unknown) => (on ? 1 : 0);
+const toFlag = (isOn: unknown) => (isOn ? 1 : 0);
 
 /**
  * What is known about the current class and room. Nothing is kept here: each access reads or writes the persisted
@@ -86,8 +86,8 @@ export class LocalCommonData extends CommonDataFields {
     if (text) this.interactConfAll = parseConfiguration(text, '[CommonData] 互动-配置信息');
   }
   getInteractConf(key: InteractConfKey): InteractConf {
-    const missing = { name: `字段不存在-${key}`, valid: SwitchStatus.HIDE, value: {} };
-    const { name, valid, value } = this.interactConfAll?.[key] ?? missing;
+    const missingConf = { name: `字段不存在-${key}`, valid: SwitchStatus.HIDE, value: {} };
+    const { name, valid, value } = this.interactConfAll?.[key] ?? missingConf;
     console.log('[CommonData] 互动-指定互动-配置信息 name valid value', name, valid, value);
     return { name, valid, value: parseJson(value, {}) };
   }
@@ -109,13 +109,13 @@ export class LocalCommonData extends CommonDataFields {
   // --- what kind of room it is
 
   HALF_LIVE(): boolean {
-    return [7, 8].includes(this.currentRoomType());
+    return [7, 8].includes(this.getCurrentRoomType());
   }
   IS_MATH(): boolean {
-    return [5, 7].includes(this.currentRoomType());
+    return [5, 7].includes(this.getCurrentRoomType());
   }
   IS_LBP(): boolean {
-    return this.currentRoomType() === 11;
+    return this.getCurrentRoomType() === 11;
   }
   IS_LIVE(): boolean {
     return this.getMixRoomType() === MIX_ROOM.live;
@@ -275,8 +275,8 @@ export class LocalCommonData extends CommonDataFields {
 
   getAIConfig(): { enable: 0 | 1; path: Transferable } {
     const { enable_mixroom_ai, mixroom_ai_path } = this.runtimeConfig;
-    const disabled = this.getGrayConfig()?.[OSKAL_KEY.DISABLED_AI] || this.aiCrash;
-    return { enable: toFlag(enable_mixroom_ai && !disabled), path: mixroom_ai_path };
+    const isDisabled = this.getGrayConfig()?.[OSKAL_KEY.DISABLED_AI] || this.aiCrash;
+    return { enable: toFlag(enable_mixroom_ai && !isDisabled), path: mixroom_ai_path };
   }
 
   getRuntimeConfig(): Transferable {
@@ -344,7 +344,7 @@ export class LocalCommonData extends CommonDataFields {
     this.overShadeFunctions.pop()?.fn(this.overShadeFunctions.length);
   }
 
-  private currentRoomType(): number {
+  private getCurrentRoomType(): number {
     return Number(this.CURRENT_ROOM?.roomType);
   }
 }

@@ -2,10 +2,10 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { EventLog } from '../log/logger';
 import { GlobalEventManager } from './event-bus';
 
-const error = vi.spyOn(EventLog, 'error');
+const errorSpy = vi.spyOn(EventLog, 'error');
 vi.spyOn(EventLog, 'debug').mockImplementation(() => {});
 beforeEach(() => {
-  error.mockReset().mockImplementation(() => {});
+  errorSpy.mockReset().mockImplementation(() => {});
 });
 
 test('listeners receive only events of their own namespace, in the order of registration', () => {
@@ -86,7 +86,7 @@ test('a listener that throws ends emit(), but not emitAsync()', async () => {
   });
   await bus.emitAsync('X');
   expect(received).toEqual([1, 2, 4]);
-  expect(error.mock.calls.map(([text]) => text)).toEqual([
+  expect(errorSpy.mock.calls.map(([text]) => text)).toEqual([
     'Async event handler error for room::X:',
     'Async event handler error for room::X:',
   ]);
@@ -98,14 +98,15 @@ test('a listener that throws ends emit(), but not emitAsync()', async () => {
   bus.on('X', () => received.push(5));
   expect(bus.emit('X')).toBeUndefined();
   expect(received).toEqual([1, 2, 4]);
-  expect(error).toHaveBeenLastCalledWith('事件触发异常：X', expect.any(Error));
+  expect(errorSpy).toHaveBeenLastCalledWith('事件触发异常：X', expect.any(Error));
 });
 
 test('removeAllListeners removes only the listeners of its event or its namespace', () => {
   const bus = new GlobalEventManager();
   const [room, roomController] = [bus.namespace('room'), bus.namespace('roomController')];
   const listener = vi.fn();
-  for (const space of [room, roomController]) for (const event of ['X', 'Y']) space.on(event, listener);
+  for (const space of [room, roomController])
+    for (const eventName of ['X', 'Y']) space.on(eventName, listener);
   room.removeAllListeners('X');
   expect([room.emit('X'), room.emit('Y')]).toEqual([false, true]);
   room.removeAllListeners();

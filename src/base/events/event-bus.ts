@@ -75,13 +75,13 @@ export class GlobalEventManager {
     };
   }
 
-  private add(prefix: string, event: string, registration: Registration): void {
-    const registrations = this.registrations.get(prefix + event) ?? [];
+  private add(prefix: string, eventName: string, registration: Registration): void {
+    const registrations = this.registrations.get(prefix + eventName) ?? [];
     if (registrations.some(({ listener }) => listener === registration.listener)) {
-      EventLog.debug(`事件监听器 ${registration.isOnce ? 'once' : 'on'}: ${event} 已经注册过`);
+      EventLog.debug(`事件监听器 ${registration.isOnce ? 'once' : 'on'}: ${eventName} 已经注册过`);
       return;
     }
-    this.registrations.set(prefix + event, [...registrations, registration]);
+    this.registrations.set(prefix + eventName, [...registrations, registration]);
   }
 
   private remove(fullName: string, listener: Listener): void {
@@ -92,8 +92,8 @@ export class GlobalEventManager {
     else this.registrations.delete(fullName);
   }
 
-  private removeAll(prefix: string, event?: string): void {
-    if (event !== undefined) this.registrations.delete(prefix + event);
+  private removeAll(prefix: string, eventName?: string): void {
+    if (eventName !== undefined) this.registrations.delete(prefix + eventName);
     else
       for (const fullName of this.registrations.keys())
         if (fullName.startsWith(prefix)) this.registrations.delete(fullName);
@@ -111,8 +111,8 @@ export class GlobalEventManager {
     return true;
   }
 
-  private emit(prefix: string, event: string, args: unknown[]): boolean | undefined {
-    const fullName = prefix + event;
+  private emit(prefix: string, eventName: string, args: unknown[]): boolean | undefined {
+    const fullName = prefix + eventName;
     const registrations = this.registrations.get(fullName) ?? [];
     try {
       for (const registration of registrations) {
@@ -120,7 +120,7 @@ export class GlobalEventManager {
       }
       return registrations.length > 0;
     } catch (error) {
-      EventLog.error(`事件触发异常：${event}`, error);
+      EventLog.error(`事件触发异常：${eventName}`, error);
       return undefined;
     }
   }

@@ -11,7 +11,12 @@ interface Payloads {
   APP_WILL_QUIT: [event: QuitEvent];
   CHILD_PROCESS_GONE: [details: ProcessGoneDetails];
   RENDER_PROCESS_GONE: [page: Page, details: ProcessGoneDetails];
-  APP_CERTIFICATE_ERROR: [page: Page | null, url: string, error: string, answer: (trust: boolean) => void];
+  APP_CERTIFICATE_ERROR: [
+    page: Page | null,
+    url: string,
+    error: string,
+    answer: (isTrusted: boolean) => void,
+  ];
   APP_LOCK_SCREEN: [locked: true];
   APP_UNLOCK_SCREEN: [unlocked: true];
   APP_SUSPEND: [suspended: true];

@@ -15,13 +15,13 @@ type Subscription =
 const listOf = (names: Names): readonly string[] => (typeof names === 'string' ? [names] : names);
 
 /** Key of a participant's event. An event that a participant sends to itself has its bare name as key. */
-export const keyOf = (name: string, event: string): string =>
-  !name || name === Participant.SELF ? event : `${name}-${event}`;
+export const keyOf = (participant: string, eventName: string): string =>
+  !participant || participant === Participant.SELF ? eventName : `${participant}-${eventName}`;
 
-const failureMessage = (event: string, reason: string) =>
-  `Error occurred in handler for '${event}': ${reason}`;
-export const noHandlerMessage = (event: string): string =>
-  failureMessage(event, `No handler registered for '${event}'`);
+const createFailureMessage = (eventName: string, reason: string) =>
+  `Error occurred in handler for '${eventName}': ${reason}`;
+export const noHandlerMessage = (eventName: string): string =>
+  createFailureMessage(eventName, `No handler registered for '${eventName}'`);
 
 export class EventsCenter {
   private readonly listeners = new Events<Record<string, unknown[]>>();
@@ -55,7 +55,7 @@ export class EventsCenter {
     const { keys, listener: handler = () => undefined } = parseSubscription(subscription);
     for (const { key, event } of keys) {
       if (this.handlers.has(key) && this.handlers.has(keyOf(Participant.ALL, event))) {
-        throw new Error(failureMessage(event, `Attempted to register a second handler for '${event}'`));
+        throw new Error(createFailureMessage(event, `Attempted to register a second handler for '${event}'`));
       }
       this.handlers.set(key, handler);
     }
@@ -91,12 +91,14 @@ export class EventsCenter {
   }
 
   /** Calls the listeners for this participant's event, then those that listen to all participants. */
-  protected deliver(from: string, event: string, payload: readonly unknown[]): void {
-    this.emit([keyOf(from, event), keyOf(Participant.ALL, event)], ...payload);
+  protected deliver(sender: string, eventName: string, payload: readonly unknown[]): void {
+    this.emit([keyOf(sender, eventName), keyOf(Participant.ALL, eventName)], ...payload);
   }
 
-  protected handlerOf(from: string, event: string): NamedListener | undefined {
-    return this.handlers.get(keyOf(from, event)) ?? this.handlers.get(keyOf(Participant.ALL, event));
+  protected handlerOf(sender: string, eventName: string): NamedListener | undefined {
+    return (
+      this.handlers.get(keyOf(sender, eventName)) ?? this.handlers.get(keyOf(Participant.ALL, eventName))
+    );
   }
 }
 
@@ -105,7 +107,7 @@ export class EventsCenter {
  * because not every error can be sent to another page.
  */
 export async function callHandler(
-  event: string,
+  eventName: string,
   handler: NamedListener,
   args: readonly unknown[],
   isLocal = false,
@@ -113,7 +115,7 @@ export async function callHandler(
   try {
     return await handler(...args);
   } catch (error) {
-    const record = { code: 500, message: failureMessage(event, "Execution exception'") };
+    const record = { code: 500, message: createFailureMessage(eventName, "Execution exception'") };
     return isLocal ? { ...record, payload: error } : record;
   }
 }

@@ -19,10 +19,10 @@ async function archiverOf(kind: string): Promise<Archiver | undefined> {
 export async function compress(
   source: string,
   target: string,
-  ext: string = 'zip',
+  kind: string = 'zip',
   { ignoreBase = false }: Pick<DecompressOptions, 'ignoreBase'> = {},
 ): Promise<void> {
-  const archiver = await archiverOf(ext);
+  const archiver = await archiverOf(kind);
   if (!archiver) return;
   const temporaryPath = `${target}.new`;
   try {

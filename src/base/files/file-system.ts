@@ -59,13 +59,15 @@ const compareIgnoringCase = (a: string, b: string): number => (a.toUpperCase() <
 export async function listByTime(
   parent: string,
   type: 'dir' | 'file' = 'dir',
-  desc = false,
+  isDescending = false,
 ): Promise<FolderTimes[]> {
   try {
     const entries = await readdir(parent, { withFileTypes: true });
     const matchingEntries = entries.filter(entry => (type === 'dir' ? entry.isDirectory() : entry.isFile()));
     const folderTimes = await Promise.all(matchingEntries.map(({ name }) => timesOf(join(parent, name))));
-    return folderTimes.sort((a, b) => (desc ? b.modifyTime - a.modifyTime : a.modifyTime - b.modifyTime));
+    return folderTimes.sort((a, b) =>
+      isDescending ? b.modifyTime - a.modifyTime : a.modifyTime - b.modifyTime,
+    );
   } catch {
     return [];
   }

@@ -13,16 +13,16 @@ import { decompress } from './archives';
 // Loads nothing, but tells `vitest related` that this test depends on the program, which runs in its own process.
 import.meta.glob('../../../test/support/busy-writer.ts');
 
-const ROUNDS = Number(process.env.KILL_ROUNDS ?? 6);
+const ROUND_COUNT = Number(process.env.KILL_ROUNDS ?? 6);
 const folder = mkdtempSync(join(tmpdir(), 'velmora-kill-'));
 const writerPath = join(folder, 'busy-writer.mjs');
 
 beforeAll(async () => {
-  const source = fileURLToPath(new URL('../../../test/support/busy-writer.ts', import.meta.url));
+  const sourcePath = fileURLToPath(new URL('../../../test/support/busy-writer.ts', import.meta.url));
   const banner =
     "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);";
   await build({
-    entryPoints: [source],
+    entryPoints: [sourcePath],
     outfile: writerPath,
     bundle: true,
     platform: 'node',
@@ -51,10 +51,10 @@ async function runAndKill(): Promise<void> {
 }
 
 test('a killed client leaves store, log and archive whole', {
-  timeout: (20_000 + ROUNDS * 3000) * PATIENCE,
+  timeout: (20_000 + ROUND_COUNT * 3000) * PATIENCE,
 }, async () => {
   let lastCounter = 0;
-  for (let round = 0; round < ROUNDS; round++) {
+  for (let round = 0; round < ROUND_COUNT; round++) {
     await runAndKill();
 
     if (existsSync(join(folder, 'config.json'))) {

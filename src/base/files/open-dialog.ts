@@ -25,16 +25,16 @@ export async function showOpenDialog(
   const selection = await desktop.showOpenDialog(window, { title, defaultPath, filters, properties });
   if (selection.canceled) return { canceled: true, filePaths: [], contents: [] };
 
-  const filePaths = await filesWithin(request.maxFileSize ?? 0, selection.filePaths);
+  const filePaths = await dropLargeFiles(request.maxFileSize ?? 0, selection.filePaths);
   const contents = request.useBase64 ? await Promise.all(filePaths.map(readAsBase64)) : [];
   return { canceled: false, filePaths, contents };
 }
 
 /** A file whose size can't be read counts as too large. */
-async function filesWithin(megabytes: number, paths: string[]): Promise<string[]> {
-  if (megabytes <= 0) return paths;
+async function dropLargeFiles(maxMegabytes: number, paths: string[]): Promise<string[]> {
+  if (maxMegabytes <= 0) return paths;
   const sizes = await Promise.all(paths.map(sizeOf));
-  return paths.filter((_, index) => sizes[index]! <= megabytes * 1024 * 1024);
+  return paths.filter((_, index) => sizes[index]! <= maxMegabytes * 1024 * 1024);
 }
 
 async function sizeOf(path: string): Promise<number> {

@@ -14,9 +14,9 @@ import { messageOf } from '../tools/failures';
  */
 export class PpapiHandle {
   isEnable(): boolean {
-    const disabled = Number(runtimeConfig.disablePPAPI) || 0;
-    if (disabled) PPAPILog.info(`PPAPI已被配置禁用，disablePPAPI=${disabled}`);
-    return isWindows && !disabled;
+    const disabledFlag = Number(runtimeConfig.disablePPAPI) || 0;
+    if (disabledFlag) PPAPILog.info(`PPAPI已被配置禁用，disablePPAPI=${disabledFlag}`);
+    return isWindows && !disabledFlag;
   }
 
   /** An existing file is never rewritten, not even by a newer client. */
@@ -38,9 +38,11 @@ export const ppapiHandle = new PpapiHandle();
 
 /** Refuses an incomplete record: the file is never rewritten, so a missing name would stay missing. */
 function requireComplete(record: ReturnType<typeof describeClient>) {
-  const missing = (['app-name', 'app-version', 'app-version-code'] as const).find(field => !record[field]);
-  if (!missing) return record;
-  PPAPILog.error(`PPAPI配置缺少必要字段：${missing}`);
+  const missingField = (['app-name', 'app-version', 'app-version-code'] as const).find(
+    field => !record[field],
+  );
+  if (!missingField) return record;
+  PPAPILog.error(`PPAPI配置缺少必要字段：${missingField}`);
   throw new Error('PPAPI配置验证失败');
 }
 

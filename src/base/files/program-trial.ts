@@ -49,13 +49,13 @@ export const isOnTrial = (): boolean => globals[REPORT_FUNCTION] !== undefined;
 export const reportToTrial = (outcome: Outcome): void => globals[REPORT_FUNCTION]?.(outcome);
 
 export function beginTrial(programFolder: string): void {
-  if (isGood(programFolder)) return;
-  note(programFolder, NOTE.begun);
+  if (hasPassed(programFolder)) return;
+  addNote(programFolder, NOTE.begun);
   let hasCalled = false;
   let isOver = false;
   let hasNoHome = false;
   const finish = (letter: string) => {
-    if (!isOver && !hasNoHome) note(programFolder, letter);
+    if (!isOver && !hasNoHome) addNote(programFolder, letter);
     isOver = true;
   };
   globals[REPORT_FUNCTION] = outcome => {
@@ -65,7 +65,7 @@ export function beginTrial(programFolder: string): void {
     else if (outcome === 'no home') hasNoHome = true;
     else {
       // A call that comes after the time limit still proves that the version works.
-      if (!hasCalled) note(programFolder, isOver ? NOTE.good : NOTE.called);
+      if (!hasCalled) addNote(programFolder, isOver ? NOTE.good : NOTE.called);
       hasCalled = true;
       hasNoHome = false;
     }
@@ -84,11 +84,11 @@ export function endTrial(outcome: Outcome): void {
  * Called before the previous version goes on in this process, to see if its home page loads where the new one's did not.
  */
 export function beginComparison(programFolder: string): void {
-  note(programFolder, NOTE.compared);
+  addNote(programFolder, NOTE.compared);
   let hasCompared = false;
   globals[REPORT_FUNCTION] = outcome => {
-    if (outcome === 'called') note(programFolder, NOTE.otherGotHome);
-    else if (outcome === 'excused' && !hasCompared) note(programFolder, NOTE.notCompared);
+    if (outcome === 'called') addNote(programFolder, NOTE.otherGotHome);
+    else if (outcome === 'excused' && !hasCompared) addNote(programFolder, NOTE.notCompared);
     else {
       hasCompared = true;
       return;
@@ -97,54 +97,54 @@ export function beginComparison(programFolder: string): void {
   };
 }
 
-const isGood = (programFolder: string): boolean => notesOn(programFolder).includes(NOTE.good);
+const hasPassed = (programFolder: string): boolean => readNotes(programFolder).includes(NOTE.good);
 
 /** Whether the version before this one should be started from now on. */
 export const hasFailedTrial = (programFolder: string): boolean =>
-  !isGood(programFolder) && countFaults(programFolder) >= FAULT_LIMIT;
+  !hasPassed(programFolder) && countFaults(programFolder) >= FAULT_LIMIT;
 
 /** Whether the version before this one should be started once, to compare. */
 export function needsComparison(programFolder: string): boolean {
-  const notesSinceResult = notesOn(programFolder)
+  const notesSinceResult = readNotes(programFolder)
     // Comparisons without a result don't count. Otherwise, each second start of a client that hangs would use one up.
     .replaceAll(NOTE.compared + NOTE.notCompared, '')
     .split(/[woh]/)
     .at(-1)!;
   // Notes are counted, because two clients that start at the same time mix theirs.
   return (
-    !isGood(programFolder) &&
+    !hasPassed(programFolder) &&
     countMatches(notesSinceResult, /b/g) - countMatches(notesSinceResult, /[fx]/g) >= FAULT_LIMIT
   );
 }
 
 /** Ranks the versions that the client could go back to: the higher, the better. */
 export function trialRankOf(programFolder: string): number {
-  if (isGood(programFolder)) return 2 * FAULT_LIMIT;
-  return (notesOn(programFolder).includes(NOTE.called) ? FAULT_LIMIT : 0) - countFaults(programFolder);
+  if (hasPassed(programFolder)) return 2 * FAULT_LIMIT;
+  return (readNotes(programFolder).includes(NOTE.called) ? FAULT_LIMIT : 0) - countFaults(programFolder);
 }
 
 const countFaults = (programFolder: string) =>
-  countMatches(notesOn(programFolder).split(NOTE.closedAtHome).at(-1)!, /[fh]/g);
+  countMatches(readNotes(programFolder).split(NOTE.closedAtHome).at(-1)!, /[fh]/g);
 const countMatches = (notes: string, pattern: RegExp) => notes.match(pattern)?.length ?? 0;
 
 /** Each start script has notes of its own, so a version gets another chance when an installer brings it again. */
-function notesFile(programFolder: string): string {
+function findNotesPath(programFolder: string): string {
   const { birthtimeMs, mtimeMs } = statSync(process.execPath);
   return join(programFolder, `trial-${Math.round(birthtimeMs)}-${Math.round(mtimeMs)}`);
 }
 
-function notesOn(programFolder: string): string {
+function readNotes(programFolder: string): string {
   try {
-    return readTextSync(notesFile(programFolder));
+    return readTextSync(findNotesPath(programFolder));
   } catch {
     return '';
   }
 }
 
 /** A note that can't be written, for example on a full disk, doesn't keep the client from starting. */
-function note(programFolder: string, letter: string): void {
+function addNote(programFolder: string, letter: string): void {
   try {
-    appendSync(notesFile(programFolder), letter);
+    appendSync(findNotesPath(programFolder), letter);
   } catch (error) {
     console.error('the trial of a new version cannot be noted:', error);
   }

@@ -42,22 +42,22 @@ async function pack(text: string) {
   await writeArchive(archivePath, join(folder, 'built'), ['main.js', 'static/图.svg']);
 }
 
-const zeroContent = (path: string) => writeFileSync(path, Buffer.alloc(statSync(path).size));
+const fillWithZeros = (path: string) => writeFileSync(path, Buffer.alloc(statSync(path).size));
 const mainScriptOf = (programFolder: string) => readFileSync(join(programFolder, 'main.js'), 'utf8');
 
 test('each archive is unpacked once into a folder of its own, and older folders can be removed', async () => {
-  const firstProgram = unpackArchive(archivePath, parentFolder);
-  expect(readdirSync(join(firstProgram, 'static'))).toEqual(['图.svg']);
-  expect(unpackArchive(archivePath, parentFolder)).toBe(firstProgram);
+  const firstFolder = unpackArchive(archivePath, parentFolder);
+  expect(readdirSync(join(firstFolder, 'static'))).toEqual(['图.svg']);
+  expect(unpackArchive(archivePath, parentFolder)).toBe(firstFolder);
   await pack('second');
-  const secondProgram = unpackArchive(archivePath, parentFolder);
-  expect([mainScriptOf(firstProgram), mainScriptOf(secondProgram)]).toEqual(['first', 'second']);
-  utimesSync(join(firstProgram, 'archive.json'), 1, 1);
-  expect(fallbackProgram(parentFolder)).toBe(secondProgram);
-  await removeProgramsOlderThan(firstProgram);
+  const secondFolder = unpackArchive(archivePath, parentFolder);
+  expect([mainScriptOf(firstFolder), mainScriptOf(secondFolder)]).toEqual(['first', 'second']);
+  utimesSync(join(firstFolder, 'archive.json'), 1, 1);
+  expect(fallbackProgram(parentFolder)).toBe(secondFolder);
+  await removeProgramsOlderThan(firstFolder);
   expect(readdirSync(parentFolder)).toHaveLength(2);
-  await removeProgramsOlderThan(secondProgram);
-  expect(readdirSync(parentFolder)).toEqual([basename(secondProgram)]);
+  await removeProgramsOlderThan(secondFolder);
+  expect(readdirSync(parentFolder)).toEqual([basename(secondFolder)]);
 });
 
 test.each<[what: string, damage: (programFolder: string) => void]>([
@@ -65,7 +65,7 @@ test.each<[what: string, damage: (programFolder: string) => void]>([
     'one of its unpacked files is truncated',
     programFolder => truncateSync(join(programFolder, 'main.js'), 2),
   ],
-  ['its list has lost its content', programFolder => zeroContent(join(programFolder, 'archive.json'))],
+  ['its list has lost its content', programFolder => fillWithZeros(join(programFolder, 'archive.json'))],
 ])('an archive is unpacked again if %s', (_what, damage) => {
   damage(unpackArchive(archivePath, parentFolder));
   expect(fallbackProgram(parentFolder)).toBeUndefined();
@@ -93,12 +93,12 @@ test.each([
 ])(
   'an archive with %s is refused, and the program unpacked before it can still be used',
   async (_what, spoil, reason) => {
-    const lastProgram = unpackArchive(archivePath, parentFolder);
+    const lastFolder = unpackArchive(archivePath, parentFolder);
     await pack('second');
     writeFileSync(archivePath, spoil(readFileSync(archivePath)));
     expect(() => checkArchive(archivePath)).toThrow(reason);
     expect(() => unpackArchive(archivePath, parentFolder)).toThrow(reason);
-    expect(fallbackProgram(parentFolder)).toBe(lastProgram);
+    expect(fallbackProgram(parentFolder)).toBe(lastFolder);
   },
 );
 

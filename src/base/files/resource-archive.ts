@@ -36,7 +36,7 @@ interface OpenArchive {
 
 const LENGTH_FIELD_SIZE = 4;
 /** The header's name in the folder of a program. It is written last, so a folder that has it was whole once. */
-const HEADER_FILE = 'archive.json';
+const HEADER_NAME = 'archive.json';
 
 export async function writeArchive(archivePath: string, folder: string, paths: string[]): Promise<void> {
   const contents = await Promise.all(paths.map(path => readFile(join(folder, path))));
@@ -68,12 +68,12 @@ export const readArchived = (archivePath: string, requestedPath: string): Buffer
   });
 
 /**
- * Returns the folder below `parent` that holds the archive's files. Missing files are added one by one, so that two
+ * Returns the folder below `parentFolder` that holds the archive's files. Missing files are added one by one, so that two
  * clients can do this at the same time, and one client can do it while another runs from the folder.
  */
-export const unpackArchive = (archivePath: string, parent: string): string =>
+export const unpackArchive = (archivePath: string, parentFolder: string): string =>
   withArchive(archivePath, openArchive => {
-    const folder = join(parent, programNameOf(openArchive.header));
+    const folder = join(parentFolder, programNameOf(openArchive.header));
     if (!isComplete(folder)) addMissingFiles(folder, openArchive);
     return folder;
   });
@@ -81,23 +81,23 @@ export const unpackArchive = (archivePath: string, parent: string): string =>
 function addMissingFiles(folder: string, { header, readFiles }: OpenArchive): void {
   try {
     for (const [path, content] of readFiles()) addFile(join(folder, path), content);
-    addFile(join(folder, HEADER_FILE), header);
+    addFile(join(folder, HEADER_NAME), header);
   } catch (error) {
     // Frees the disk again. A folder that has its header stays: another client may be running from it.
-    if (!existsSync(join(folder, HEADER_FILE))) rmSync(folder, { recursive: true, force: true });
+    if (!existsSync(join(folder, HEADER_NAME))) rmSync(folder, { recursive: true, force: true });
     throw error;
   }
   if (!isComplete(folder)) throw new Error(`${folder} was changed while it was made`);
 }
 
 /**
- * The program below `parent` to go back to. Of those whose files are complete, it is the one that did best on trial,
+ * The program below `parentFolder` to go back to. Of those whose files are complete, it is the one that did best on trial,
  * and of equals the newest. Its archive isn't needed.
  */
-export function fallbackProgram(parent: string, exceptProgram?: string): string | undefined {
-  const names = existsSync(parent) ? readdirSync(parent).filter(isProgramName) : [];
+export function fallbackProgram(parentFolder: string, exceptProgram?: string): string | undefined {
+  const names = existsSync(parentFolder) ? readdirSync(parentFolder).filter(isProgramName) : [];
   const programFolders = names
-    .map(name => join(parent, name))
+    .map(name => join(parentFolder, name))
     .filter(programFolder => programFolder !== exceptProgram && isComplete(programFolder));
   const compareFitness = (a: string, b: string) =>
     trialRankOf(b) - trialRankOf(a) || unpackTimeOf(b) - unpackTimeOf(a);
@@ -110,7 +110,7 @@ export function fallbackProgram(parent: string, exceptProgram?: string): string 
  */
 export function removeDamagedFiles(programFolder: string): boolean {
   try {
-    const files = filesOf(readTextSync(join(programFolder, HEADER_FILE)));
+    const files = filesOf(readTextSync(join(programFolder, HEADER_NAME)));
     const damagedFiles = files.filter(({ path, sha256 }) => !isIntact(join(programFolder, path), sha256));
     for (const { path } of damagedFiles) rmSync(join(programFolder, path));
     return damagedFiles.length > 0;
@@ -170,12 +170,12 @@ const digest = (content: Buffer | string): string => createHash('sha256').update
 const programNameOf = (header: string): string => digest(header).slice(0, 32);
 const isProgramName = (name: string): boolean => /^[\da-f]{32}$/.test(name);
 const unpackTimeOf = (programFolder: string): number =>
-  statSync(join(programFolder, HEADER_FILE), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  statSync(join(programFolder, HEADER_NAME), { throwIfNoEntry: false })?.mtimeMs ?? 0;
 
 /** Whether all files are there. A virus scanner or a clean-up tool may have removed some, or may lock the list. */
 function isComplete(folder: string): boolean {
   try {
-    const header = readTextSync(join(folder, HEADER_FILE));
+    const header = readTextSync(join(folder, HEADER_NAME));
     const hasFullSize = ({ path, size }: ArchivedFile) => statSync(join(folder, path)).size === size;
     return programNameOf(header) === basename(folder) && filesOf(header).every(hasFullSize);
   } catch {

@@ -18,7 +18,7 @@ const STATE_KEYS = {
 const folderKeys = Object.keys(STATE_KEYS) as FILE_DIR[];
 const isFolderKey = (key: string): key is FILE_DIR => Object.hasOwn(STATE_KEYS, key);
 
-function systemFolders(): { desktop: string; documents: string } {
+function findSystemFolders(): { desktop: string; documents: string } {
   try {
     return { desktop: application.getPath('desktop'), documents: application.getPath('documents') };
   } catch (error) {
@@ -33,14 +33,14 @@ function systemFolders(): { desktop: string; documents: string } {
 
 /** Default value of each folder setting, made from the current system folders. */
 export function defaultFolders(): Record<FILE_DIR, string> {
-  const { desktop, documents } = systemFolders();
-  const subfolder = (folder: string, name: string) => join(folder, name) + sep;
+  const { desktop, documents } = findSystemFolders();
+  const joinSubfolder = (folder: string, name: string) => join(folder, name) + sep;
   return {
-    screenShot: subfolder(desktop, '笔记截屏'),
+    screenShot: joinSubfolder(desktop, '笔记截屏'),
     cacheVideo: APP_USER_LOCAL_OFFLINE_PATH,
-    desktop: subfolder(desktop, '笔记截屏'),
-    documents: subfolder(documents, '笔记截屏'),
-    vrellDocument: subfolder(documents, 'Fenmar'),
+    desktop: joinSubfolder(desktop, '笔记截屏'),
+    documents: joinSubfolder(documents, '笔记截屏'),
+    vrellDocument: joinSubfolder(documents, 'Fenmar'),
   };
 }
 

@@ -23,13 +23,13 @@ export class ShellCookies {
   }
 
   async set(details: Cookie & { url: string }): Promise<boolean> {
-    const { value: _secret, ...logged } = details;
+    const { value: _secret, ...loggedDetails } = details;
     try {
       await this.store.set(details);
-      CookieLog.info('设置cookie成功', logged);
+      CookieLog.info('设置cookie成功', loggedDetails);
       return true;
     } catch (error) {
-      CookieLog.error('设置cookie失败', logged, failureText(error));
+      CookieLog.error('设置cookie失败', loggedDetails, failureText(error));
       return false;
     }
   }

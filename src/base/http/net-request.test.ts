@@ -35,17 +35,17 @@ test.each([
 
 test("the session cookie replaces the caller's cookie, but only in requests to the service's hosts", () => {
   const headers = { cookie: 'mine', 'Content-Type': 'text/plain' };
-  const sentHeaders = (url: string) => Object.entries(_beforeRequest(url, { headers }).headers!);
-  expect(sentHeaders('/a')).toEqual(
+  const getSentHeaders = (url: string) => Object.entries(_beforeRequest(url, { headers }).headers!);
+  expect(getSentHeaders('/a')).toEqual(
     expect.arrayContaining([
       ['Content-Type', 'text/plain'],
       ['Cookie', 'RIROVO=secret'],
     ]),
   );
-  expect(sentHeaders('/a').filter(([name]) => name === 'cookie')).toEqual([]);
+  expect(getSentHeaders('/a').filter(([name]) => name === 'cookie')).toEqual([]);
   const unencryptedHost = runtimeConfig.appHost.replace('https:', 'http:');
   for (const url of ['https://other.example.org/', unencryptedHost])
-    expect(sentHeaders(url)).toEqual(expect.arrayContaining([['cookie', 'mine']]));
+    expect(getSentHeaders(url)).toEqual(expect.arrayContaining([['cookie', 'mine']]));
   expect(headers.cookie).toBe('mine');
 });
 
@@ -60,8 +60,8 @@ test('a record is sent as a form', () => {
 });
 
 test('a picture that is sent as text has the time that a slow line needs', () => {
-  const timeoutSeconds = (body: string) => _beforeRequest('/a', { body }).timeout! / 1000;
-  expect([timeoutSeconds(''), timeoutSeconds('x'.repeat(3_000_000))]).toEqual([30, 330]);
+  const getTimeoutSeconds = (body: string) => _beforeRequest('/a', { body }).timeout! / 1000;
+  expect([getTimeoutSeconds(''), getTimeoutSeconds('x'.repeat(3_000_000))]).toEqual([30, 330]);
 });
 
 test.each([

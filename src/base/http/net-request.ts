@@ -6,7 +6,7 @@ import { netRequestLog } from '../log/logger';
 import { maskSecrets } from '../log/mask-secrets';
 import { appState, STATE } from '../store/state-hub';
 import { isObject } from '../tools/type-guards';
-import { type Fields, formText, withQuery } from '../tools/urls';
+import { type Fields, toFormText, withQuery } from '../tools/urls';
 import { netTrack } from './net-track';
 import { dateOf, serverOffset } from './server-offset';
 import { createSiteCheck } from './service-sites';
@@ -54,7 +54,7 @@ export async function netRequest(url: string, options: NetRequestOptions = {}): 
 
 /** Completes address and headers. */
 export function _beforeRequest(url: string, { query, ...options }: NetRequestOptions): HttpRequest {
-  const address = withQuery(absoluteUrl(url), query);
+  const address = withQuery(toAbsoluteUrl(url), query);
   const request = withForm(options);
   const { cookies = true } = request;
   const shouldSendCookies = typeof cookies === 'function' ? cookies(address) : cookies;
@@ -76,10 +76,10 @@ const isForm = (body: NetRequestOptions['body']): body is Fields => isObject(bod
 function withForm({ body, ...rest }: Omit<NetRequestOptions, 'query'>): Omit<HttpRequest, 'url'> {
   if (!isForm(body)) return { ...rest, body };
   const headers = { 'Content-Type': 'application/x-www-form-urlencoded', ...rest.headers };
-  return { ...rest, body: formText(body), headers };
+  return { ...rest, body: toFormText(body), headers };
 }
 
-function absoluteUrl(url: string): string {
+function toAbsoluteUrl(url: string): string {
   if (/^https?:\/\//i.test(url)) return url;
   netRequestLog.debug('处理接口不带域名的情况', url);
   return new URL(url, runtimeConfig.appHost).href;

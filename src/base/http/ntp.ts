@@ -13,9 +13,9 @@ const TRANSMIT_OFFSET = 40;
 
 interface Sample {
   /** The server's clock minus ours, in milliseconds. */
-  offset: number;
+  offsetMs: number;
   /** Round-trip time in milliseconds. The shorter it is, the more exact is the offset. */
-  delay: number;
+  delayMs: number;
 }
 
 function readTime(packet: Buffer, offset: number): number {
@@ -26,10 +26,10 @@ function readTime(packet: Buffer, offset: number): number {
 }
 
 /** Whether a packet answers our request. Stratum 0 has no time: with it a server asks for fewer requests. */
-const isAnswerTo = (mark: Uint8Array, answer: Buffer) =>
+const isAnswerTo = (requestMark: Uint8Array, answer: Buffer) =>
   answer.length >= PACKET_SIZE &&
   answer[1] !== 0 &&
-  answer.subarray(ORIGINATE_OFFSET, RECEIVE_OFFSET).equals(mark);
+  answer.subarray(ORIGINATE_OFFSET, RECEIVE_OFFSET).equals(requestMark);
 
 /**
  * Asks a server over IPv4 and over IPv6: some homes have only IPv6, and at many others it leads nowhere. `server` is a host
@@ -57,7 +57,7 @@ async function takeSample(
   const request = Buffer.alloc(PACKET_SIZE);
   request[0] = CLIENT_REQUEST;
   // The server returns this random mark, so that packets that answer no request of ours can be ignored.
-  const mark = crypto.getRandomValues(request.subarray(TRANSMIT_OFFSET));
+  const requestMark = crypto.getRandomValues(request.subarray(TRANSMIT_OFFSET));
   const startTime = performance.now();
   const sentTime = Date.now();
   try {
@@ -65,10 +65,10 @@ async function takeSample(
       setTimeout(() => reject(new Error(`no answer from ${address}`)), timeoutMs).unref();
       socket.on('error', reject);
       socket.on('message', answer => {
-        const delay = performance.now() - startTime;
-        if (!isAnswerTo(mark, answer)) return;
+        const delayMs = performance.now() - startTime;
+        if (!isAnswerTo(requestMark, answer)) return;
         const serverTime = (readTime(answer, RECEIVE_OFFSET) + readTime(answer, TRANSMIT_OFFSET)) / 2;
-        resolve({ offset: serverTime - (sentTime + delay / 2), delay });
+        resolve({ offsetMs: serverTime - (sentTime + delayMs / 2), delayMs });
       });
       socket.send(request, port, address, error => error && reject(error));
     });
@@ -90,6 +90,6 @@ export async function getNtpTime(
   );
   const samples = (await Promise.all(pendingSamples)).flat();
   if (samples.length === 0) throw new Error(`no answer from ${servers.join(', ')}`);
-  const bestSample = samples.reduce((a, b) => (b.delay < a.delay ? b : a));
-  return new Date(Date.now() + bestSample.offset);
+  const bestSample = samples.reduce((a, b) => (b.delayMs < a.delayMs ? b : a));
+  return new Date(Date.now() + bestSample.offsetMs);
 }

@@ -30,14 +30,14 @@ export class ServerOffset {
     if (!Number.isNaN(serverTime)) this.syncTime(Date.now() - serverTime);
   }
 
-  /** `diff`: our time minus the server's. */
-  syncTime(diff: number): void {
+  /** `diffMs`: our time minus the server's. */
+  syncTime(diffMs: number): void {
     const now = Date.now();
-    const elapsed = now - this.lastSyncTime;
+    const elapsedMs = now - this.lastSyncTime;
     // Negative after the clock has been set back, which makes the old offset worthless.
-    if (elapsed >= 0 && elapsed < SYNC_INTERVAL_MS) return;
+    if (elapsedMs >= 0 && elapsedMs < SYNC_INTERVAL_MS) return;
     this.lastSyncTime = now;
-    this.storeOffset(0 - diff);
+    this.storeOffset(0 - diffMs);
   }
 }
 

@@ -18,12 +18,12 @@ import { RollingFile } from './rolling-file';
 
 /** The files of one run share the time of its start. */
 const startTime = logDateFormat();
-const logPath = (name: string) => ({ name, location: join(APP_LOG_PATH, startTime + name) });
+const createLogPath = (name: string) => ({ name, location: join(APP_LOG_PATH, startTime + name) });
 
 export const LOG_PATHS = {
-  SIMPLE_LOG_PATH: logPath('simple.log'),
-  FE_LOG_PATH: logPath('fe.log'),
-  HTTP_LOG_PATH: logPath('http.log'),
+  SIMPLE_LOG_PATH: createLogPath('simple.log'),
+  FE_LOG_PATH: createLogPath('fe.log'),
+  HTTP_LOG_PATH: createLogPath('http.log'),
 } as const;
 
 export const consoleAction = console.log;
@@ -61,13 +61,13 @@ export class LogFiles {
 
   write(category: string, level: FileLevel, values: unknown[], isPrinted = false): void {
     if (!this.settings.includesDetails && DETAIL_LEVELS.includes(level)) return;
-    const start = `[${currentTimeText()}] [${level}][${category}]`;
+    const start = `[${formatCurrentTime()}] [${level}][${category}]`;
     const end = ` - ${maskSecrets(shorten(renderValues(values)))}`;
     if (category === ModuleName.FE) {
       this.fe.write(start + end + EOL);
       return;
     }
-    const line = `${start}[${this.userText()}]${end}`;
+    const line = `${start}[${this.formatUserId()}]${end}`;
     if (category === ModuleName.HTTP) {
       this.http.write(line + EOL);
       return;
@@ -77,7 +77,7 @@ export class LogFiles {
   }
 
   /** Nobody has the id 0: it stands for "not signed in". */
-  private userText(): string {
+  private formatUserId(): string {
     const id = String(this.settings.getUserId() || '0');
     return id === '0' ? '__' : id;
   }
@@ -87,7 +87,7 @@ let formattedSecond = 0;
 let secondText = '';
 
 /** The formatted time, made once a second, because many lines are written within the same one. */
-function currentTimeText(): string {
+function formatCurrentTime(): string {
   const currentSecond = Math.floor(Date.now() / 1000);
   if (currentSecond !== formattedSecond) {
     formattedSecond = currentSecond;

@@ -44,9 +44,9 @@ export class RollingFile {
   private roll(): void {
     this.close();
     for (let backup = BACKUP_COUNT; backup > 0; backup--) {
-      const from = backup === 1 ? this.path : `${this.path}.${backup - 1}`;
+      const sourcePath = backup === 1 ? this.path : `${this.path}.${backup - 1}`;
       try {
-        renameSync(from, `${this.path}.${backup}`);
+        renameSync(sourcePath, `${this.path}.${backup}`);
       } catch {
         // There is no such backup yet.
       }

@@ -97,9 +97,9 @@ export class LocalData extends StoreDocument {
     if (size <= MAX_FILE_BYTES) return entries;
     const droppedEntries = new Set<Entry>();
     // Sizes are compared in whole megabytes.
-    const rank = (entry: Entry) =>
+    const rankOf = (entry: Entry) =>
       megabytesOf(entry) + (upcalls.isDroppedFirst(entry.key) ? MAX_FILE_BYTES : 0);
-    for (const entry of [...entries].reverse().sort((a, b) => rank(b) - rank(a))) {
+    for (const entry of [...entries].reverse().sort((a, b) => rankOf(b) - rankOf(a))) {
       if (size <= MAX_FILE_BYTES) break;
       size -= entry.text.length;
       droppedEntries.add(entry);

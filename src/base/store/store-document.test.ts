@@ -59,12 +59,12 @@ test('a list can only be extended at its end, so that no page can make it too la
 
 test('a value that is nested too deeply for pages to read is not stored', () => {
   const store = new StoreDocument();
-  const nested = (levels: number): unknown => (levels > 0 ? [nested(levels - 1)] : 'a');
-  store.set('deep', nested(900));
-  store.set('deeper', nested(2000));
+  const createNested = (levels: number): unknown => (levels > 0 ? [createNested(levels - 1)] : 'a');
+  store.set('deep', createNested(900));
+  store.set('deeper', createNested(2000));
   store.set(`long${'.a'.repeat(2000)}`, 1);
-  store.set(`deep${'.0'.repeat(900)}`, nested(900));
-  expect(JSON.stringify(store)).toBe(JSON.stringify({ deep: nested(900) }));
+  store.set(`deep${'.0'.repeat(900)}`, createNested(900));
+  expect(JSON.stringify(store)).toBe(JSON.stringify({ deep: createNested(900) }));
 });
 
 test('a copy that applies all reported changes has the same content', () => {

@@ -34,8 +34,9 @@ const canHold = (record: StoreRecord, name: string): boolean =>
  * their copies.
  */
 const MAX_DEPTH = 1000;
-const fitsIn = (levels: number, value: unknown): boolean =>
-  levels >= 0 && (!isRecordOrList(value) || Object.values(value).every(member => fitsIn(levels - 1, member)));
+const isNestedWithin = (levels: number, value: unknown): boolean =>
+  levels >= 0 &&
+  (!isRecordOrList(value) || Object.values(value).every(member => isNestedWithin(levels - 1, member)));
 
 /** A copy of the value as it will be after a restart. Later changes to the original don't reach the store. */
 function toStored(value: unknown): unknown {
@@ -100,7 +101,7 @@ export class StoreDocument implements KeyValueStore {
   apply(rawChange: StoreChange): void {
     const change = completeChange(rawChange);
     const path = pathOf(change.key);
-    if (!path || !fitsIn(MAX_DEPTH - path.length, change.value)) return;
+    if (!path || !isNestedWithin(MAX_DEPTH - path.length, change.value)) return;
     const memberName = path.pop()!;
     const parent = this.findParent(path, change.action === 'set');
     if (!parent || !canHold(parent, memberName)) return;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { getOSVersion, getWindowsArch, systemFlags } from './environment';
+import { createSystemFlags, getOSVersion, getWindowsArch } from './environment';
 
 test.each([
   ['10.0.22631', ['isWin10', 'isWin11'], 'win11'],
@@ -10,14 +10,14 @@ test.each([
   ['5.1.2600', ['isXP'], 'winXP'],
   ['4.10', [], 'win4.10'],
 ])('Windows %s is %j and named "%s"', (release, flags, name) => {
-  const { isWindows, isMac, ...versions } = systemFlags('Windows_NT', release, 'win32');
+  const { isWindows, isMac, ...versions } = createSystemFlags('Windows_NT', release, 'win32');
   expect([isWindows, isMac]).toEqual([true, false]);
   expect(Object.entries(versions).flatMap(([flag, on]) => (on ? [flag] : []))).toEqual(flags);
   expect(getOSVersion({ isWindows, isMac, ...versions }, release)).toBe(name);
 });
 
 test('other systems have no Windows version, whatever their release', () => {
-  const linux = systemFlags('Linux', '6.1.0', 'linux');
+  const linux = createSystemFlags('Linux', '6.1.0', 'linux');
   expect(Object.values(linux)).not.toContain(true);
   expect(getOSVersion(linux)).toBe('unknown');
 });

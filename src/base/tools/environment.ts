@@ -16,7 +16,7 @@ export interface SystemFlags {
 }
 
 /** `osType` and `osRelease` as the operating system names itself: "Darwin", "10.0.22631". */
-export function systemFlags(osType: string, osRelease: string, platform: string): SystemFlags {
+export function createSystemFlags(osType: string, osRelease: string, platform: string): SystemFlags {
   const isWindows = platform === 'win32';
   const isRelease = (...starts: string[]) => isWindows && starts.some(start => osRelease.startsWith(start));
   return {
@@ -31,7 +31,7 @@ export function systemFlags(osType: string, osRelease: string, platform: string)
   };
 }
 
-const currentSystem = systemFlags(type(), release(), process.platform);
+const currentSystem = createSystemFlags(type(), release(), process.platform);
 export const { isMac, isWindows, isXP, isVista, isWin7, isWin8, isWin10, isWin11 } = currentSystem;
 
 /** A run from a checkout. */

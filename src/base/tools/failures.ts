@@ -13,14 +13,14 @@ export function fetchFailure(error: unknown): string {
 }
 
 /** A failure as a record: what the system tells (code, system call, path) beside the message. */
-function failureRecord(error: unknown): unknown {
+function toFailureRecord(error: unknown): unknown {
   return error instanceof Error ? { ...error, message: error.message } : error;
 }
 
 /** The same as JSON text, for log lines. */
 export function failureText(error: unknown): string {
   try {
-    return JSON.stringify(failureRecord(error)) ?? String(error);
+    return JSON.stringify(toFailureRecord(error)) ?? String(error);
   } catch {
     return String(error);
   }

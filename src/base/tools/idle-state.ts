@@ -9,20 +9,20 @@ export class IdleStateCheck {
 
   /** Follows the machine's sleep and lock from now on. */
   _bootstrap(): void {
-    const idleSetter = (isIdle: boolean, line: string) => () => {
+    const createIdleSetter = (isIdle: boolean, line: string) => () => {
       console.log(line);
       this.isIdle = isIdle;
     };
-    this.machine.on('suspend', idleSetter(true, '系统休眠'));
-    this.machine.on('lock-screen', idleSetter(true, '屏幕锁定'));
-    this.machine.on('resume', idleSetter(false, '系统唤醒'));
-    this.machine.on('unlock-screen', idleSetter(false, '屏幕解锁'));
+    this.machine.on('suspend', createIdleSetter(true, '系统休眠'));
+    this.machine.on('lock-screen', createIdleSetter(true, '屏幕锁定'));
+    this.machine.on('resume', createIdleSetter(false, '系统唤醒'));
+    this.machine.on('unlock-screen', createIdleSetter(false, '屏幕解锁'));
   }
 
   /** `t`: whole minutes. False also when the check fails. */
   async checkIdleState(t: unknown = 30): Promise<boolean> {
     try {
-      const isIdle = (await this.machine.idleSeconds()) > wholeMinutes(t) * 60 && this.isIdle;
+      const isIdle = (await this.machine.idleSeconds()) > requireWholeMinutes(t) * 60 && this.isIdle;
       APPInitLog.log('checkIdleState', t, isIdle);
       return isIdle;
     } catch (error) {
@@ -32,7 +32,7 @@ export class IdleStateCheck {
   }
 }
 
-function wholeMinutes(t: unknown): number {
+function requireWholeMinutes(t: unknown): number {
   if (typeof t === 'number' && Number.isInteger(t) && t > 0) return t;
   throw new Error(`参数 t 必须是大于 0 的整数，当前值: ${t} (类型: ${typeof t})`);
 }

@@ -4,12 +4,12 @@ export class KeyedQueue {
 
   async run<T>(key: string, work: () => Promise<T>): Promise<T> {
     const previousTurn = this.lastTurns.get(key) ?? Promise.resolve();
-    const turn = previousTurn.catch(() => {}).then(work);
-    this.lastTurns.set(key, turn);
+    const whenDone = previousTurn.catch(() => {}).then(work);
+    this.lastTurns.set(key, whenDone);
     try {
-      return await turn;
+      return await whenDone;
     } finally {
-      if (this.lastTurns.get(key) === turn) this.lastTurns.delete(key);
+      if (this.lastTurns.get(key) === whenDone) this.lastTurns.delete(key);
     }
   }
 }

@@ -31,7 +31,7 @@ export type TaskTable = Record<string, (request: any, context: TaskContext<any>)
 type RequestOf<Task extends TaskTable[string]> = Parameters<Task>[0];
 type ReportOf<Task extends TaskTable[string]> = Parameters<Task>[1] extends TaskContext<infer R> ? R : never;
 
-type Command = { id: number; task: string; request: unknown } | { id: number; stop: true };
+type Command = { id: number; taskName: string; request: unknown } | { id: number; stop: true };
 type Reply = { id: number } & ({ report: unknown } | { answer: unknown } | { failure: Failure });
 type Failure = { message: string; [fact: string]: unknown };
 
@@ -55,7 +55,7 @@ export class RemoteTasks<Tasks extends TaskTable> {
 
   /** Runs a task at the other end. If it fails, the error arrives with its own fields, but not with its class. */
   async run<Name extends keyof Tasks & string>(
-    task: Name,
+    taskName: Name,
     request: RequestOf<Tasks[Name]>,
     context: Partial<TaskContext<ReportOf<Tasks[Name]>>> = {},
   ): Promise<Awaited<ReturnType<Tasks[Name]>>> {
@@ -64,7 +64,7 @@ export class RemoteTasks<Tasks extends TaskTable> {
     try {
       return (await new Promise((resolve, reject) => {
         this.pendingTasks.set(id, { resolve, reject, report: value => context.report?.(value as never) });
-        this.connection.postMessage({ id, task, request } satisfies Command);
+        this.connection.postMessage({ id, taskName, request } satisfies Command);
         if (context.signal?.aborted) stop();
         else context.signal?.addEventListener('abort', stop);
       })) as Awaited<ReturnType<Tasks[Name]>>;
@@ -94,12 +94,12 @@ export function serveTasks(connection: Connection, tasks: TaskTable): void {
   const controllers = new Map<number, AbortController>();
   connection.on('message', async (command: Command) => {
     if ('stop' in command) return controllers.get(command.id)?.abort();
-    const { id, task, request } = command;
+    const { id, taskName, request } = command;
     const controller = new AbortController();
     controllers.set(id, controller);
     const report = (value: unknown) => connection.postMessage({ id, report: value } satisfies Reply);
     try {
-      const answer = await tasks[task]!(request, { report, signal: controller.signal });
+      const answer = await tasks[taskName]!(request, { report, signal: controller.signal });
       connection.postMessage({ id, answer } satisfies Reply);
     } catch (error) {
       connection.postMessage({

@@ -27,13 +27,13 @@ afterEach(() => vi.useRealTimers());
 
 test('a worker that follows a crashed one is not ended during a long task, only when it is idle', async () => {
   const worker = new TaskWorker<{ digest(path: string): string }>(startChild);
-  const lostTasks = ['a', 'b', 'c'].map(path => worker.run('digest', path));
+  const failingTasks = ['a', 'b', 'c'].map(path => worker.run('digest', path));
   children[0]!.emit('exit', 9);
-  await Promise.allSettled(lostTasks);
-  const longTask = worker.run('digest', 'd');
+  await Promise.allSettled(failingTasks);
+  const whenAnswered = worker.run('digest', 'd');
   await vi.advanceTimersByTimeAsync(600_000);
   children[1]!.emit('message', { id: children[1]!.commands[0]!.id, answer: 'digest of d' });
-  expect(await longTask).toBe('digest of d');
+  expect(await whenAnswered).toBe('digest of d');
   await vi.advanceTimersByTimeAsync(600_000);
   expect(children[1]!.kill).toHaveBeenCalledOnce();
 });

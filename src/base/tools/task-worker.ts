@@ -21,18 +21,18 @@ export class TaskWorker<Tasks extends TaskTable> {
   private runningWorker: RunningWorker<Tasks> | undefined;
   private idleTimer: NodeJS.Timeout | undefined;
 
-  constructor(private readonly start: () => ChildProcess | Worker) {}
+  constructor(private readonly createWorker: () => ChildProcess | Worker) {}
 
   /** Fails when the worker dies; the next task starts a new one. */
   async run<Name extends keyof Tasks & string>(
-    task: Name,
+    taskName: Name,
     ...[request, context]: TaskArguments<Tasks[Name]>
   ): Promise<Awaited<ReturnType<Tasks[Name]>>> {
     clearTimeout(this.idleTimer);
     this.runningWorker ??= this.startWorker();
     const { tasks } = this.runningWorker;
     try {
-      return await tasks.run(task, request as never, context as never);
+      return await tasks.run(taskName, request as never, context as never);
     } finally {
       this.endWhenIdle();
     }
@@ -55,8 +55,8 @@ export class TaskWorker<Tasks extends TaskTable> {
   }
 
   /**
-   * Ends the worker after a while, if it is idle. Tasks of a worker that has died call this too, when the next worker
-   * may already be busy.
+   * Ends the worker after a while if it is idle. When a worker dies, its tasks also call this, and the next worker may
+   * already be busy.
    */
   private endWhenIdle(): void {
     clearTimeout(this.idleTimer);
@@ -65,7 +65,7 @@ export class TaskWorker<Tasks extends TaskTable> {
   }
 
   private startWorker(): RunningWorker<Tasks> {
-    const worker = this.start();
+    const worker = this.createWorker();
     const tasks = new RemoteTasks<Tasks>('terminate' in worker ? worker : connectionTo(worker));
     const runningWorker = { worker, tasks };
     const handleEnd = (reason: string) => {

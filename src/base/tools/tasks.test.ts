@@ -11,16 +11,16 @@ test.each([
   [5, 5],
   [10, 5],
 ])('a pool with the limit %i runs at most %i of five tasks at once', async (limit, expectedPeak) => {
-  let running = 0;
-  let peak = 0;
+  let runningCount = 0;
+  let peakCount = 0;
   const work = async (item: string, _items: readonly string[], position: number) => {
-    peak = Math.max(peak, ++running);
+    peakCount = Math.max(peakCount, ++runningCount);
     for (let turns = 6 - position; turns > 0; turns--) await turn();
-    running--;
+    runningCount--;
     return item + position;
   };
   expect(await asyncPool(limit, ['a', 'b', 'c', 'd', 'e'], work)).toEqual(['a1', 'b2', 'c3', 'd4', 'e5']);
-  expect(peak).toBe(expectedPeak);
+  expect(peakCount).toBe(expectedPeak);
 });
 
 test('a failed task ends the pool: nothing more is started, nothing is left unhandled', async () => {

@@ -28,13 +28,13 @@ type ContainerStep = (bail: (error: unknown) => void) => boolean | Promise<boole
 export async function handleRetryContainer(task: ContainerStep, maxReTry = 3): Promise<true> {
   let reason: unknown = new Error('max retry done');
   let hasGivenUp = false;
-  const bail = (error: unknown) => {
+  const giveUp = (error: unknown) => {
     hasGivenUp = true;
     reason = error;
   };
   for (let attempt = 0; attempt < maxReTry && !hasGivenUp; attempt++) {
     try {
-      if (await task(bail)) return true;
+      if (await task(giveUp)) return true;
     } catch {
       // Counts as a failed attempt.
     }

@@ -66,16 +66,17 @@ export function removeURLIgnoreArg(url: string): string {
 export type Fields = Record<string, string | number | boolean | null | undefined>;
 
 /** Fields as a query or form has them; one without a value is left out. */
-export function formText(fields: Fields): string {
+export function toFormText(fields: Fields): string {
   const entries = Object.entries(fields).filter(([, value]) => value !== undefined && value !== null);
-  return new URLSearchParams(entries.map(([name, value]) => [name, fieldText(value)])).toString();
+  return new URLSearchParams(entries.map(([name, value]) => [name, toFieldText(value)])).toString();
 }
 
 /** Pages send records, too, and lists of them. */
-const fieldText = (value: unknown) => ([value].flat().some(isObject) ? JSON.stringify(value) : String(value));
+const toFieldText = (value: unknown) =>
+  [value].flat().some(isObject) ? JSON.stringify(value) : String(value);
 
 /** Adds a query record to an address that may have a query already. */
 export function withQuery(url: string, query: Fields = {}): string {
-  const addedQuery = formText(query);
+  const addedQuery = toFormText(query);
   return addedQuery ? editQuery(url, pairs => [...pairs, addedQuery]) : url;
 }

@@ -48,8 +48,8 @@ export class FileHelper {
 
   /** Writes the JSON text of the data and doesn't wait. */
   _writeFile(path: string, data: unknown, options?: Encoding): void {
-    const writing = this._writeFileResponse(path, data, options);
-    if (writing) inBackground('writing a file', writing);
+    const whenWritten = this._writeFileResponse(path, data, options);
+    if (whenWritten) inBackground('writing a file', whenWritten);
   }
 
   _writeFileResponse(path: string, data: unknown, options: Encoding = 'utf8'): Promise<boolean> | undefined {

@@ -16,7 +16,7 @@ test.skipIf(process.platform === 'win32')(
     vi.stubEnv('VELMORA_BROWSER', browserPath);
     const profileFolder = join(folder, 'profile');
     const whenStarted = startEngine(
-      { profileFolder: profileFolder, switches: new Map(), preferences: {}, localState: {} },
+      { profileFolder, switches: new Map(), preferences: {}, localState: {} },
       '',
     );
     await expect(whenStarted).rejects.toThrow('did not start');
