@@ -3,7 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { messageOf } from './failures';
 
 /**
- * A connection to another process or thread. Threads and their ports have this form, and `connectionTo` gives it to
+ * A connection to another process or thread. Threads and their ports have this form. The function below gives it to
  * processes.
  */
 export interface Connection {
