@@ -9,7 +9,7 @@ import { browserBinary, findBrowser } from '../src/shell/engine/find-browser';
 import { startEngine } from '../src/shell/engine/launcher';
 import { DesktopShell } from '../src/shell/shell';
 import { hostPageHtml } from '../src/shell/windows/host-page';
-import { median, serve } from './measuring';
+import { median, startServer } from './measuring';
 
 /**
  * How much longer than the bare browser the client may take: `addedMs`, or `share` of the bare browser's time if that is
@@ -28,12 +28,12 @@ const removeFolder = (folder: string) => rmSync(folder, { recursive: true, force
  */
 export async function measureBrowserStart(): Promise<{ browserTimeMs: number; addedMs: number }> {
   let onFirstScript = () => {};
-  const { address, close } = await serve(({ url }, response) => {
+  const { address, close } = await startServer(({ url }, response) => {
     if (url === '/first') onFirstScript();
     response.setHeader('content-type', 'text/html');
     response.end('<script>fetch("/first")</script>');
   });
-  const folders = [createFolder(), createFolder()] as const;
+  const folders = { browser: createFolder(), shell: createFolder() };
 
   const measureFirstScript = async (start: () => Promise<() => Promise<unknown>>) => {
     const whenFirstScript = new Promise<void>(resolve => {
@@ -53,7 +53,7 @@ export async function measureBrowserStart(): Promise<{ browserTimeMs: number; ad
         ...rootSwitches,
         '--headless=new',
         '--no-first-run',
-        `--user-data-dir=${folders[0]}`,
+        `--user-data-dir=${folders.browser}`,
         `--app=${address}`,
       ];
       const child = spawn(browserBinary(findBrowser()!), args, { stdio: 'ignore' });
@@ -64,7 +64,7 @@ export async function measureBrowserStart(): Promise<{ browserTimeMs: number; ad
     });
   const measureShell = () =>
     measureFirstScript(async () => {
-      const { shell, engine } = await openShell(folders[1]);
+      const { shell, engine } = await openShell(folders.shell);
       shell.windows
         .create()
         .page.loadURL(address)
@@ -75,17 +75,17 @@ export async function measureBrowserStart(): Promise<{ browserTimeMs: number; ad
   // The first starts don't count, because they fill the profiles.
   await measureBrowser();
   await measureShell();
-  const times: number[] = [];
+  const browserTimesMs: number[] = [];
   // Only neighbouring starts are compared, because the computer may be busier a few rounds later.
-  const differences: number[] = [];
+  const addedTimesMs: number[] = [];
   for (let round = 0; round < ROUND_COUNT; round++) {
-    const time = await measureBrowser();
-    times.push(time);
-    differences.push((await measureShell()) - time);
+    const browserTimeMs = await measureBrowser();
+    browserTimesMs.push(browserTimeMs);
+    addedTimesMs.push((await measureShell()) - browserTimeMs);
   }
   close();
-  folders.forEach(removeFolder);
-  return { browserTimeMs: median(times), addedMs: median(differences) };
+  Object.values(folders).forEach(removeFolder);
+  return { browserTimeMs: median(browserTimesMs), addedMs: median(addedTimesMs) };
 }
 
 async function openShell(folder: string): Promise<{ shell: DesktopShell; engine: RunningEngine }> {

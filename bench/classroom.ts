@@ -27,10 +27,10 @@ const BETWEEN_ENTRIES_MS = 5200;
 /** How long a distant service takes for each answer. If the client waited for a third one after these, it would show. */
 const SERVICE_DELAY_MS = 300;
 
-const LESSON_BUTTON = `document.querySelector('li.open .button:not(:disabled)')`;
-const CLICK_SCRIPT = `${LESSON_BUTTON}.click(); performance.timeOrigin + performance.now()`;
+const LESSON_BUTTON_CODE = `document.querySelector('li.open .button:not(:disabled)')`;
+const CLICK_SCRIPT = `${LESSON_BUTTON_CODE}.click(); performance.timeOrigin + performance.now()`;
 /** The time at which the page's document is parsed. Its scripts run next, as soon as they are downloaded. */
-const SCRIPTS_START_TIME = `performance.timeOrigin +
+const SCRIPTS_START_TIME_CODE = `performance.timeOrigin +
   performance.getEntriesByType('navigation')[0].domInteractive`;
 
 /** The median times of several entries into a classroom, in milliseconds. */
@@ -40,10 +40,10 @@ export async function measureEntries(): Promise<typeof LIMITS_MS> {
   settings.pace.delay = SERVICE_DELAY_MS;
   updates.checkFault = { delay: SERVICE_DELAY_MS, body: { errNo: 0, data: { match: 0 } } };
   while (firstTimesMs.length < CLIENT_COUNT) {
-    await withStudent(async enter => {
-      firstTimesMs.push(await enter());
+    await withStudent(async measureEntry => {
+      firstTimesMs.push(await measureEntry());
       while (firstTimesMs.length === CLIENT_COUNT && laterTimesMs.length < LATER_ENTRY_COUNT)
-        laterTimesMs.push(await enter());
+        laterTimesMs.push(await measureEntry());
     });
   }
   return {
@@ -52,18 +52,18 @@ export async function measureEntries(): Promise<typeof LIMITS_MS> {
   };
 }
 
-/** Signs a student in to a new client, and passes `measure` the function that enters a class. */
-async function withStudent(measure: (enter: () => Promise<number>) => Promise<void>): Promise<void> {
+/** Signs a student in to a new client, and passes `measure` a function that enters a class and takes the time. */
+async function withStudent(measure: (measureEntry: () => Promise<number>) => Promise<void>): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-classroom-'));
   const service = await startStandIn(join(folder, 'runtime.json'));
   const client = openClient(folder);
   try {
-    const { id } = await client.page('/student/home');
+    const { id } = await client.findPage('/student/home');
     await client.type(id, '[name=tel]', '13800138006');
     await client.type(id, '[name=code]', '2468');
     await client.click(id, 'form .button');
     await delay(SIGN_IN_WORK_MS);
-    await measure(() => enter(client, id));
+    await measure(() => measureClickToRoom(client, id));
   } finally {
     await client.quit();
     await service.close();
@@ -71,13 +71,13 @@ async function withStudent(measure: (enter: () => Promise<number>) => Promise<vo
   }
 }
 
-async function enter(client: DrivenClient, homePageId: number): Promise<number> {
-  await client.until(homePageId, `${LESSON_BUTTON} !== null`);
+async function measureClickToRoom(client: DrivenClient, homePageId: number): Promise<number> {
+  await client.until(homePageId, `${LESSON_BUTTON_CODE} !== null`);
   const clickTime = (await client.run(homePageId, CLICK_SCRIPT)) as number;
-  const room = await client.page('/student/mix-room-live/enter');
-  const scriptsStartTime = (await client.run(room.id, SCRIPTS_START_TIME)) as number;
+  const roomPage = await client.findPage('/student/mix-room-live/enter');
+  const scriptsStartTime = (await client.run(roomPage.id, SCRIPTS_START_TIME_CODE)) as number;
   // The home page hears only of students who leave by the room's page. Until then its button is disabled.
-  await client.run(room.id, 'void EV2Client.invokeMethod.exitClassRoom()');
+  await client.run(roomPage.id, 'void EV2Client.invokeMethod.exitClassRoom()');
   await delay(BETWEEN_ENTRIES_MS);
   return scriptsStartTime - clickTime;
 }

@@ -14,7 +14,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { ZipFile } from 'yazl';
 import { startStandIn } from '../scripts/stand-in';
 import { openClient } from './client';
-import { measureInTurns, serve } from './measuring';
+import { measureInTurns, startServer } from './measuring';
 
 /** `curl`, `unzip`: how many times as long as these programs it may take. `callMs`: the time for a page's call. */
 export const LIMITS = { curl: 1.25, unzip: 1.25, callMs: 16 };
@@ -35,7 +35,7 @@ export async function measureDownloads() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-downloads-'));
   const pathOf = (name: string) => join(folder, name);
   const digest = await makePackage(pathOf('package.zip'));
-  const { address, close } = await serve(({ url }, response) => {
+  const { address, close } = await startServer(({ url }, response) => {
     response.setHeader('content-length', statSync(pathOf('package.zip')).size);
     const file = createReadStream(pathOf('package.zip'), { highWaterMark: 256 * 1024 });
     // A client may close the connection at any time.
@@ -44,7 +44,7 @@ export async function measureDownloads() {
   const service = await startStandIn(pathOf('runtime.json'));
   const client = openClient(folder);
   try {
-    const home = await client.page('/student/home');
+    const home = await client.findPage('/student/home');
     await client.until(home.id, 'Boolean(globalThis.DacetClient)');
     await delay(REST_MS);
     const resultFolder = pathOf('results');
@@ -85,12 +85,12 @@ export async function measureDownloads() {
 }
 
 async function* throttleToLine(file: AsyncIterable<Buffer>) {
-  const start = performance.now();
+  const startTime = performance.now();
   let sentBytes = 0;
   for await (const chunk of file) {
     yield chunk;
     sentBytes += chunk.length;
-    await delay(start + sentBytes / BYTES_PER_MS - performance.now());
+    await delay(startTime + sentBytes / BYTES_PER_MS - performance.now());
   }
 }
 
@@ -102,9 +102,9 @@ const CALL_UNTIL_STOPPED_SCRIPT = `(async () => {
   globalThis.stopCalls = false;
   const times = [];
   while (!stopCalls) {
-    const start = performance.now();
+    const startTime = performance.now();
     await ${CALL_SCRIPT};
-    times.push(performance.now() - start);
+    times.push(performance.now() - startTime);
     await new Promise(resolve => setTimeout(resolve, 5));
   }
   return times;
@@ -129,9 +129,9 @@ async function makePackage(path: string): Promise<string> {
   return hash.digest('hex');
 }
 
-async function runProgram(program: string, ...args: string[]): Promise<void> {
-  const [code] = await once(spawn(program, args, { stdio: 'ignore' }), 'exit');
-  if (code !== 0) throw new Error(`${program} has failed (${code})`);
+async function runProgram(programName: string, ...args: string[]): Promise<void> {
+  const [code] = await once(spawn(programName, args, { stdio: 'ignore' }), 'exit');
+  if (code !== 0) throw new Error(`${programName} has failed (${code})`);
 }
 
 /** Measures the work from an empty folder on. */
@@ -142,7 +142,7 @@ const toMeasurement = (folder: string) => (task: () => Promise<unknown>) => asyn
   // that much from their host. Without old files, all programs begin alike.
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder);
-  const start = performance.now();
+  const startTime = performance.now();
   await task();
-  return performance.now() - start;
+  return performance.now() - startTime;
 };

@@ -21,7 +21,7 @@ function createBox(left: number, width: number, height: number): HTMLElement {
   return element;
 }
 
-function play(player: PlayerEngine, url: string, picture: HTMLElement = player.element): Film {
+function playFilm(player: PlayerEngine, url: string, picture: HTMLElement = player.element): Film {
   void player.pullAndPlay(1, { cdn_url: url, start_pos: 0, current_pos_interval: 1000 });
   return {
     video: player.element,
@@ -32,7 +32,7 @@ function play(player: PlayerEngine, url: string, picture: HTMLElement = player.e
 }
 
 const PLAYERS = {
-  client: (url: string): Film => play(new PlayerEngine(), url),
+  client: (url: string): Film => playFilm(new PlayerEngine(), url),
   /** As in the room for downloaded lessons, which shows two parts of the film. */
   room(url: string): Film {
     const player = new PlayerEngine();
@@ -41,7 +41,7 @@ const PLAYERS = {
     copyPart(teacher, player.element, TEACHER, 'fill');
     const picture = document.createElement('div');
     picture.append(courseware, teacher);
-    return play(player, url, picture);
+    return playFilm(player, url, picture);
   },
   browser(url: string): Film {
     const video = document.createElement('video');
@@ -67,23 +67,23 @@ let film: Film | undefined;
 
 /** Opens the film. Resolves with the milliseconds until its first frame is shown. */
 async function open(kind: Kind, url: string): Promise<number> {
-  const start = performance.now();
+  const startTime = performance.now();
   film = PLAYERS[kind](url);
   const { video, picture } = film;
   Object.assign(picture.style, { position: 'fixed', inset: 0, width: '100%', height: '100%' });
   document.body.append(picture);
   await new Promise(resolve => video.requestVideoFrameCallback(resolve));
-  return performance.now() - start;
+  return performance.now() - startTime;
 }
 
 /** Seeks to the given second of the film. Resolves with the milliseconds until the player has found it. */
 async function seek(second: number): Promise<number> {
   const { video } = film!;
-  const start = performance.now();
+  const startTime = performance.now();
   const whenSeeked = new Promise(resolve => video.addEventListener('seeked', resolve, { once: true }));
   film!.seek(second);
   await whenSeeked;
-  return performance.now() - start;
+  return performance.now() - startTime;
 }
 
 function close(): void {

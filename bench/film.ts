@@ -9,7 +9,7 @@ import type { DrivenClient } from '../driver/client';
 import { startStandIn } from '../scripts/stand-in';
 import { openClient } from './client';
 import { median } from './measuring';
-import { memoryOf, processorTimeOf } from './processes';
+import { readMemoryMB, readProcessorSeconds } from './processes';
 
 /**
  * `first`, `seek`, `load`, `room`: how many times as much as the browser's own player needs. `room` is the processor
@@ -39,10 +39,10 @@ export async function measureFilm() {
   const service = await startStandIn(join(folder, 'runtime.json'));
   const client = openClient(folder);
   try {
-    await client.page('/student/home', 30_000);
+    await client.findPage('/student/home', 30_000);
     const lessonFolder = await writeLesson(join(folder, 'lesson'));
     const pageId = await client.scene('openRoom', join(lessonFolder, 'page.html'), {});
-    await client.page('page.html');
+    await client.findPage('page.html');
     const cinema = new Cinema(client, pageId, lessonFolder);
     // Each time is compared with its counterpart of the same round, because a busy moment of the computer affects both.
     const ratios = {
@@ -52,15 +52,15 @@ export async function measureFilm() {
       room: [] as number[],
     };
     for (let round = 0; round < ROUND_COUNT; round++) {
-      const inClient = await cinema.measureTimes('client');
-      const inBrowser = await cinema.measureTimes('browser');
-      ratios.first.push(inClient.first / inBrowser.first);
-      ratios.seek.push(...inClient.seeks.map((time, index) => time / inBrowser.seeks[index]!));
+      const clientTimes = await cinema.measureTimes('client');
+      const browserTimes = await cinema.measureTimes('browser');
+      ratios.first.push(clientTimes.first / browserTimes.first);
+      ratios.seek.push(...clientTimes.seeks.map((time, index) => time / browserTimes.seeks[index]!));
     }
     for (let round = 0; round < LOAD_ROUND_COUNT; round++) {
-      const inBrowser = await cinema.measureProcessorTime('browser');
-      ratios.load.push((await cinema.measureProcessorTime('client')) / inBrowser);
-      ratios.room.push((await cinema.measureProcessorTime('room')) / inBrowser);
+      const browserSeconds = await cinema.measureProcessorTime('browser');
+      ratios.load.push((await cinema.measureProcessorTime('client')) / browserSeconds);
+      ratios.room.push((await cinema.measureProcessorTime('room')) / browserSeconds);
     }
     return {
       first: median(ratios.first),
@@ -124,9 +124,9 @@ class Cinema {
     await this.open(kind);
     await this.call(`speedUp(${LESSON_RATE})`);
     await delay(1000);
-    const secondsBefore = processorTimeOf(this.client.process.pid!);
+    const secondsBefore = readProcessorSeconds(this.client.process.pid!);
     await delay(WATCH_MS);
-    const usedSeconds = processorTimeOf(this.client.process.pid!) - secondsBefore;
+    const usedSeconds = readProcessorSeconds(this.client.process.pid!) - secondsBefore;
     await this.call('close()');
     return usedSeconds;
   }
@@ -135,7 +135,7 @@ class Cinema {
     const measureMemory = async () => {
       await this.client.scene('collectGarbage');
       await delay(2000);
-      return memoryOf(this.client.process.pid!);
+      return readMemoryMB(this.client.process.pid!);
     };
     await this.open('client', 'hour.m3u8');
     await this.call(`speedUp(${FASTEST_RATE})`);

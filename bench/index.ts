@@ -54,10 +54,10 @@ const GROUPS: Record<string, () => Promise<Row[]>> = {
     ];
   },
   async lesson() {
-    const { LIMIT_MS, measureLesson } = await import('./lesson');
-    const { inClientMs, overSocketMs } = await measureLesson();
-    const name = `a teacher's signal to the courseware (bare socket ${overSocketMs.toFixed(1)})`;
-    return [{ name, value: inClientMs, unit: 'ms', limit: LIMIT_MS }];
+    const { LIMIT_MS, measureSignalDelay } = await import('./lesson');
+    const { signalMs, bareSocketMs } = await measureSignalDelay();
+    const name = `a teacher's signal to the courseware (bare socket ${bareSocketMs.toFixed(1)})`;
+    return [{ name, value: signalMs, unit: 'ms', limit: LIMIT_MS }];
   },
   async overlays() {
     const { LIMITS, measureOverlays } = await import('./overlays');

@@ -25,18 +25,18 @@ const SIGNAL_COUNT = 60;
 
 const getTime = () => performance.timeOrigin + performance.now();
 
-export async function measureLesson() {
+export async function measureSignalDelay() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-lesson-'));
   const service = await startStandIn(join(folder, 'runtime.json'));
   const client = openClient(folder);
   try {
     const questionPageId = await openLesson(client);
     const room = await findClassRoom(client);
-    const inClientMs = await measureArrival(client, questionPageId, () =>
+    const signalMs = await measureArrival(client, questionPageId, () =>
       room.send(solutionSignal('choice', { solution: 1 }), 'NORMAL'),
     );
-    const overSocketMs = await measureBareSocket(client, questionPageId);
-    return { inClientMs, overSocketMs };
+    const bareSocketMs = await measureBareSocket(client, questionPageId);
+    return { signalMs, bareSocketMs };
   } finally {
     await client.quit();
     await service.close();
@@ -45,25 +45,25 @@ export async function measureLesson() {
 }
 
 export async function findClassRoom(client: DrivenClient) {
-  const { url } = await client.page('/student/mix-room-live/room', 30_000);
+  const { url } = await client.findPage('/student/mix-room-live/room', 30_000);
   return classServer.getRoom(new URL(url).searchParams.get('liveRoomId')!);
 }
 
 /** Opens a lesson with three pieces of courseware. Returns the page of the question. */
 export async function openLesson(client: DrivenClient): Promise<number> {
-  const { id } = await client.page('/student/home');
+  const { id } = await client.findPage('/student/home');
   await client.type(id, '[name=tel]', '13800138006');
   await client.type(id, '[name=code]', '2468');
   await client.click(id, 'form .button');
   await client.click(id, 'li.open[data-kind=live] .button');
   const room = await findClassRoom(client);
-  await client.page(`/${sourceTypes.pages}_`, 30_000);
+  await client.findPage(`/${sourceTypes.pages}_`, 30_000);
   room.stop();
   room.send(pageSignal(1));
   room.send(questionSignal('drag', { interactId: 1, question: basketQuestion }));
   room.send(questionSignal('choice', { interactId: 2, question: fenceQuestion }));
-  await client.page(`/${sourceTypes.drag}_`, 30_000);
-  const questionPage = await client.page(`/${sourceTypes.choice}_`, 30_000);
+  await client.findPage(`/${sourceTypes.drag}_`, 30_000);
+  const questionPage = await client.findPage(`/${sourceTypes.choice}_`, 30_000);
   await client.until(questionPage.id, `document.querySelector('label') !== null`);
   await client.run(
     questionPage.id,

@@ -20,14 +20,14 @@ const OPENING_COUNT = 3;
 const SETTLING_MS = 3000;
 const WATCH_MS = 5000;
 
-const CURRENT_TIME = 'Math.round(performance.timeOrigin + performance.now())';
+const CURRENT_TIME_CODE = 'Math.round(performance.timeOrigin + performance.now())';
 
 /** The teacher's camera shows the last 16 bits of the time in milliseconds, as black and white blocks. */
 const CAMERA_SCRIPT = `(async () => {
   const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 480 });
   const context = canvas.getContext('2d');
   setInterval(() => {
-    const time = ${CURRENT_TIME};
+    const time = ${CURRENT_TIME_CODE};
     for (let bit = 0; bit < 16; bit++) {
       context.fillStyle = time >> bit & 1 ? '#fff' : '#000';
       context.fillRect(bit % 4 * 160, (bit >> 2) * 120, 160, 120);
@@ -40,15 +40,15 @@ const CAMERA_SCRIPT = `(async () => {
 
 /** For both students' pages, which have to define `video`, `play` and `stop`. */
 const STUDENT_SCRIPT = `
-globalThis.firstPicture = async () => {
+globalThis.measureFirstPicture = async () => {
   stop();
-  const start = performance.now();
+  const startTime = performance.now();
   play();
   await new Promise(resolve => video.requestVideoFrameCallback(resolve));
-  return performance.now() - start;
+  return performance.now() - startTime;
 };
-globalThis.watch = () => new Promise(resolve => {
-  const end = performance.now() + ${WATCH_MS};
+globalThis.measureDelays = () => new Promise(resolve => {
+  const endTime = performance.now() + ${WATCH_MS};
   const delays = [];
   const context = new OffscreenCanvas(4, 4).getContext('2d', { willReadFrequently: true });
   const measureFrame = () => {
@@ -56,8 +56,8 @@ globalThis.watch = () => new Promise(resolve => {
     const { data } = context.getImageData(0, 0, 4, 4);
     let time = 0;
     for (let bit = 0; bit < 16; bit++) time |= (data[4 * bit] > 127) << bit;
-    delays.push(${CURRENT_TIME} - time & 0xffff);
-    if (performance.now() < end) video.requestVideoFrameCallback(measureFrame);
+    delays.push(${CURRENT_TIME_CODE} - time & 0xffff);
+    if (performance.now() < endTime) video.requestVideoFrameCallback(measureFrame);
     else resolve(delays);
   };
   video.requestVideoFrameCallback(measureFrame);
@@ -71,7 +71,7 @@ const createClassScript = (address: string) => `{
 }${STUDENT_SCRIPT}`;
 
 const createBareBrowserScript = (address: string, token: string) => `{
-  let peer, session;
+  let peer, sessionAddress;
   globalThis.video = Object.assign(document.createElement('video'), { autoplay: true });
   document.body.append(video);
   globalThis.play = async () => {
@@ -81,12 +81,12 @@ const createBareBrowserScript = (address: string, token: string) => `{
     await peer.setLocalDescription();
     const headers = { authorization: 'Bearer ${token}' };
     const answer = await fetch('${address}', { method: 'POST', headers, body: peer.localDescription.sdp });
-    session = answer.headers.get('location');
+    sessionAddress = answer.headers.get('location');
     await peer.setRemoteDescription({ type: 'answer', sdp: await answer.text() });
   };
   globalThis.stop = () => {
     peer?.close();
-    if (session) fetch(session, { method: 'DELETE' });
+    if (sessionAddress) fetch(sessionAddress, { method: 'DELETE' });
     video.srcObject = null;
   };
 }${STUDENT_SCRIPT}`;
@@ -98,7 +98,7 @@ export async function measureLive() {
   const client = openClient(folder);
   try {
     await openLesson(client);
-    const { id } = await client.page('/student/mix-room-live/room');
+    const { id } = await client.findPage('/student/mix-room-live/room');
     const deviceSwitches = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'];
     await using teacherBrowser = await startPlainBrowser(...deviceSwitches);
     const teacherPage = await teacherBrowser.open(`${service.origin}/teacher/`);
@@ -120,11 +120,12 @@ export async function measureLive() {
     );
     for (let round = 0; round < ROUND_COUNT; round++) {
       for (let opening = 0; opening < OPENING_COUNT; opening++)
-        for (const { run, firstTimes } of students) firstTimes.push((await run('firstPicture()')) as number);
+        for (const { run, firstTimes } of students)
+          firstTimes.push((await run('measureFirstPicture()')) as number);
       await delay(SETTLING_MS);
       // Both watch at the same time, because a busy moment of the computer delays the camera, too.
       await Promise.all(
-        students.map(async ({ run, delays }) => delays.push(...((await run('watch()')) as number[]))),
+        students.map(async ({ run, delays }) => delays.push(...((await run('measureDelays()')) as number[]))),
       );
     }
     const [inClient, inBrowser] = students.map(({ firstTimes, delays }) => ({

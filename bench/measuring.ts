@@ -5,16 +5,19 @@ import type { AddressInfo } from 'node:net';
 
 export const median = (times: number[]) => times.toSorted((a, b) => a - b)[times.length >> 1]!;
 
-/** The median time of each way. They are measured in turns, so that a busy moment of the computer affects all. */
-export async function measureInTurns(rounds: number, ...ways: (() => Promise<number>)[]): Promise<number[]> {
-  const times = ways.map((): number[] => []);
-  for (let round = 0; round < rounds; round++) {
-    for (const [index, way] of ways.entries()) times[index]!.push(await way());
+/** The median time of each task. They are measured in turns, so that a busy moment of the computer affects all. */
+export async function measureInTurns(
+  roundCount: number,
+  ...tasks: (() => Promise<number>)[]
+): Promise<number[]> {
+  const times = tasks.map((): number[] => []);
+  for (let round = 0; round < roundCount; round++) {
+    for (const [index, task] of tasks.entries()) times[index]!.push(await task());
   }
   return times.map(median);
 }
 
-export async function serve(listener: RequestListener): Promise<{ address: string; close(): void }> {
+export async function startServer(listener: RequestListener): Promise<{ address: string; close(): void }> {
   const server = createServer(listener).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const close = () => {

@@ -22,12 +22,12 @@ const OVERLAY_PAGE = '/common-ui.html';
 const EMPTY_VIEW = 'empty';
 const BOUNDS = { x: 0, y: 0, width: 1920, height: 1080 };
 
-const FIRST_PAINT_TIME = `performance.getEntriesByName('first-paint').map(({ startTime }) => performance.timeOrigin + startTime)[0]`;
+const FIRST_PAINT_TIME_CODE = `performance.getEntriesByName('first-paint').map(({ startTime }) => performance.timeOrigin + startTime)[0]`;
 /** Counts the frames that a page draws per second. */
 const FRAME_RATE_SCRIPT = `new Promise(done => {
   let count = 0;
-  const begin = performance.now();
-  const next = () => performance.now() - begin < ${FILM_MS} ? (count++, requestAnimationFrame(next)) : done(count * 1000 / ${FILM_MS});
+  const startTime = performance.now();
+  const next = () => performance.now() - startTime < ${FILM_MS} ? (count++, requestAnimationFrame(next)) : done(count * 1000 / ${FILM_MS});
   requestAnimationFrame(next);
 })`;
 
@@ -38,15 +38,15 @@ export async function measureOverlays() {
   try {
     // Courseware runs below the overlays while they are measured.
     await openLesson(client);
-    const { id: roomPageId } = await client.page('/student/mix-room-live/room');
+    const { id: roomPageId } = await client.findPage('/student/mix-room-live/room');
     const lesson = new Lesson(client, roomPageId, `${service.origin}/packages/${EMPTY_VIEW}`);
     const openingTimes = { overlay: [] as number[], empty: [] as number[] };
     // The first overlay doesn't count, because it loads what all others share.
-    await lesson.measureHelp();
+    await lesson.measureHelpOverlay();
     for (let round = 0; round < OPENING_COUNT; round++) {
       // Meanwhile the client makes the view for the next overlay ready.
       await delay(BETWEEN_OPENINGS_MS);
-      openingTimes.overlay.push(await lesson.measureHelp());
+      openingTimes.overlay.push(await lesson.measureHelpOverlay());
       openingTimes.empty.push(await lesson.measureEmptyView());
     }
     return {
@@ -69,7 +69,7 @@ class Lesson {
   ) {}
 
   /** Milliseconds from the student's click on the help button until the overlay is first painted. */
-  async measureHelp(): Promise<number> {
+  async measureHelpOverlay(): Promise<number> {
     return this.measureOpening(`document.querySelector('.help').click()`, OVERLAY_PAGE);
   }
 
@@ -82,13 +82,13 @@ class Lesson {
     return `void EV2Client.bvManager.createBrowserView(${JSON.stringify(viewOptions)})`;
   }
 
-  private async measureOpening(openingScript: string, address: string): Promise<number> {
+  private async measureOpening(openingScript: string, addressPart: string): Promise<number> {
     const startTime = await this.client.run(
       this.roomPageId,
       `{ const startTime = performance.timeOrigin + performance.now(); ${openingScript}; startTime; }`,
     );
-    const { id } = await this.waitForView(address);
-    const paintTime = await this.client.until<number>(id, FIRST_PAINT_TIME);
+    const { id } = await this.waitForView(addressPart);
+    const paintTime = await this.client.until<number>(id, FIRST_PAINT_TIME_CODE);
     await this.closeOverlays();
     return paintTime - (startTime as number);
   }
@@ -123,15 +123,15 @@ class Lesson {
     return frameRate;
   }
 
-  private async findVisibleView(address: string) {
+  private async findVisibleView(addressPart: string) {
     const views = (await this.client.windows()).flatMap(window => window.views);
     // A hidden view is one that is kept ready for the next overlay.
-    return views.find(({ url, isVisible }) => isVisible && url.includes(address));
+    return views.find(({ url, isVisible }) => isVisible && url.includes(addressPart));
   }
 
-  private waitForView(address: string) {
-    return waitFor(address, 15_000, async () => {
-      const view = await this.findVisibleView(address);
+  private waitForView(addressPart: string) {
+    return waitFor(addressPart, 15_000, async () => {
+      const view = await this.findVisibleView(addressPart);
       return view?.isLoading ? undefined : view;
     });
   }

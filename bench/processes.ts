@@ -6,8 +6,8 @@ import { readdirSync, readFileSync } from 'node:fs';
  * all clients on this computer share the browser's program, so each one's part of it grows as soon as another client
  * ends.
  */
-export function memoryOf(pid: number): number {
-  const kilobytes = familyOf(pid).flatMap(id =>
+export function readMemoryMB(pid: number): number {
+  const kilobytes = listFamily(pid).flatMap(id =>
     Array.from(
       readProcFile(`/proc/${id}/smaps_rollup`).matchAll(/^Pss_(?:Anon|Shmem):\s+(\d+)/gm),
       ([, size]) => Number(size),
@@ -17,22 +17,26 @@ export function memoryOf(pid: number): number {
 }
 
 /** The processor time that a process and all that it has started have used so far, in seconds. */
-export function processorTimeOf(pid: number): number {
-  const ticks = familyOf(pid).map(id => {
+export function readProcessorSeconds(pid: number): number {
+  const ticks = listFamily(pid).map(id => {
     const fields = readProcFile(`/proc/${id}/stat`).split(') ')[1]?.split(' ') ?? [];
     return Number(fields[11] ?? 0) + Number(fields[12] ?? 0);
   });
   return ticks.reduce((sum, tickCount) => sum + tickCount, 0) / 100;
 }
 
-function familyOf(pid: number): number[] {
-  const children = new Map<number, number[]>();
-  for (const entry of readdirSync('/proc').filter(name => /^\d+$/.test(name))) {
-    const [, parent] = /\) \S (\d+)/.exec(readProcFile(`/proc/${entry}/stat`)) ?? [];
-    if (parent) children.set(Number(parent), [...(children.get(Number(parent)) ?? []), Number(entry)]);
+function listFamily(pid: number): number[] {
+  const childIds = new Map<number, number[]>();
+  for (const processId of readdirSync('/proc').filter(name => /^\d+$/.test(name))) {
+    const [, parentId] = /\) \S (\d+)/.exec(readProcFile(`/proc/${processId}/stat`)) ?? [];
+    if (parentId)
+      childIds.set(Number(parentId), [...(childIds.get(Number(parentId)) ?? []), Number(processId)]);
   }
-  const family = (id: number): number[] => [id, ...(children.get(id) ?? []).flatMap(family)];
-  return family(pid);
+  const withDescendants = (id: number): number[] => [
+    id,
+    ...(childIds.get(id) ?? []).flatMap(withDescendants),
+  ];
+  return withDescendants(pid);
 }
 
 /** Reads a file below `/proc`. Returns an empty text if the process has ended meanwhile. */

@@ -21,9 +21,9 @@ const CALL_COUNT = 60;
 const MEASURING_SCRIPT = `{
   const createAddress = () => '/packages/empty?' + Math.random();
   const measure = async work => {
-    const begin = performance.now();
+    const startTime = performance.now();
     await work();
-    return performance.now() - begin;
+    return performance.now() - startTime;
   };
   const load = () => new Promise(resolve => {
     const picture = new Image();
@@ -42,7 +42,7 @@ export async function measureRequests() {
   const service = await startStandIn(join(folder, 'runtime.json'));
   const client = openClient(folder);
   try {
-    const { id } = await client.page('/student/home');
+    const { id } = await client.findPage('/student/home');
     await client.until(id, `document.readyState === 'complete'`);
     await client.run(id, MEASURING_SCRIPT);
     await using browser = await startPlainBrowser();

@@ -22,10 +22,10 @@ export async function measureStartUp(): Promise<number> {
   const service = await startStandIn(join(folder, 'runtime.json'));
   try {
     // The first start doesn't count, because it fills the client's folders.
-    await start(service, folder);
+    await recordStart(service, folder);
     const busyTimesMs: number[] = [];
     for (let count = 0; count < START_COUNT; count++) {
-      const beats = await start(service, folder);
+      const beats = await recordStart(service, folder);
       busyTimesMs.push(beats.at(-1)![1] - beats[0]![1]);
     }
     return Math.min(...busyTimesMs);
@@ -36,12 +36,12 @@ export async function measureStartUp(): Promise<number> {
 }
 
 /** Starts the client once. Returns the notes of `pulse.mjs` from "ready" to the request for the home page. */
-async function start(service: Service, folder: string): Promise<Beat[]> {
-  const pulseFile = join(folder, 'pulse.json');
+async function recordStart(service: Service, folder: string): Promise<Beat[]> {
+  const pulsePath = join(folder, 'pulse.json');
   service.requests.length = 0;
   const client = openClient(folder, {
     NODE_OPTIONS: `--import=${new URL('pulse.mjs', import.meta.url)}`,
-    PULSE_FILE: pulseFile,
+    PULSE_FILE: pulsePath,
   });
   let readyTime = 0;
   client.process.on('message', message => {
@@ -50,7 +50,7 @@ async function start(service: Service, folder: string): Promise<Beat[]> {
   await client.waitForAnnouncement('APP_INDEXED_LAUNCHED');
   await client.quit();
   const requestTime = service.requests.find(({ path }) => path === HOME_PAGE)!.at;
-  const beats: Beat[] = JSON.parse(readFileSync(pulseFile, 'utf8'));
+  const beats: Beat[] = JSON.parse(readFileSync(pulsePath, 'utf8'));
   // Includes the beat before "ready", because the work that this sets off begins in the same turn of the event loop.
   const firstIndex = beats.findLastIndex(([time]) => time <= readyTime);
   return beats.slice(firstIndex).filter(([time]) => time <= requestTime);

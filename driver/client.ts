@@ -36,7 +36,7 @@ export class DrivenClient {
     number,
     { resolve(value: unknown): void; reject(error: Error): void }
   >();
-  private lastId = 0;
+  private lastCommandId = 0;
 
   constructor({
     env = process.env,
@@ -106,7 +106,7 @@ export class DrivenClient {
   async photograph(folder: string, stage = 'window'): Promise<string[]> {
     await mkdir(folder, { recursive: true });
     const visibleWindows = (await this.windows()).filter(({ isVisible }) => isVisible);
-    const files = await Promise.all(
+    const paths = await Promise.all(
       visibleWindows.map(async ({ id }) => {
         // The client has another working directory.
         const path = resolve(folder, `${stage}-${id}.png`);
@@ -119,15 +119,15 @@ export class DrivenClient {
         }
       }),
     );
-    return files.filter(file => file !== undefined);
+    return paths.filter(path => path !== undefined);
   }
 
   /** The page, of a window or a view, whose address holds the text; waits until it has loaded. */
-  async page(address: string, limitMs = 15_000): Promise<PageSummary> {
-    return waitFor(`a page with "${address}"`, limitMs, async () => {
+  async findPage(addressPart: string, limitMs = 15_000): Promise<PageSummary> {
+    return waitFor(`a page with "${addressPart}"`, limitMs, async () => {
       const windows = await this.windows();
       const pages: PageSummary[] = windows.flatMap(window => [window, ...window.views]);
-      return pages.find(({ url, isLoading }) => !isLoading && url.includes(address));
+      return pages.find(({ url, isLoading }) => !isLoading && url.includes(addressPart));
     });
   }
 
@@ -150,7 +150,7 @@ export class DrivenClient {
     name: K,
     ...args: Parameters<Commands[K]>
   ): Promise<ReturnType<Commands[K]>> {
-    const id = ++this.lastId;
+    const id = ++this.lastCommandId;
     return new Promise((resolve, reject) => {
       this.pendingCommands.set(id, { resolve: resolve as (value: unknown) => void, reject });
       if (!this.process.connected) return reject(new Error('the client has ended'));

@@ -70,7 +70,7 @@ export async function typeText(page: Page, text: string): Promise<void> {
   }
 }
 
-const KEYS: Record<string, { virtualKeyCode: number; text?: string }> = {
+const NAMED_KEYS: Record<string, { virtualKeyCode: number; text?: string }> = {
   Backspace: { virtualKeyCode: 8 },
   Tab: { virtualKeyCode: 9 },
   Enter: { virtualKeyCode: 13, text: '\r' },
@@ -87,10 +87,10 @@ const KEYS: Record<string, { virtualKeyCode: number; text?: string }> = {
 const MODIFIERS = { alt: 1, control: 2, meta: 4, shift: 8 };
 export type HeldKey = keyof typeof MODIFIERS;
 
-/** A key by its name, "Enter" or "a". */
+/** Presses a key by its name: "Enter", or a letter. */
 export async function pressKey(page: Page, name: string, ...heldKeys: HeldKey[]): Promise<void> {
-  const namedKey = KEYS[name];
-  const modifiers = heldKeys.reduce((sum, modifier) => sum | MODIFIERS[modifier], 0);
+  const namedKey = NAMED_KEYS[name];
+  const modifiers = heldKeys.reduce((sum, heldKey) => sum | MODIFIERS[heldKey], 0);
   const text = namedKey ? namedKey.text : heldKeys.length === 0 ? name : undefined;
   const windowsVirtualKeyCode = namedKey?.virtualKeyCode ?? name.toUpperCase().charCodeAt(0);
   await sendKey(page, {

@@ -144,9 +144,9 @@ async function buildClientPages(targetFolder: string): Promise<string[]> {
     join(targetFolder, PLACES['overlays/live']!, 'config.json'),
     JSON.stringify(CommonUIConfig),
   );
-  const offlineHome = join(targetFolder, PLACES['offline-home']!);
-  const { metafile } = await bundleSdk('older-page', 'iife', join(offlineHome, PAGE_SDK_PATH));
-  await addHostingFiles(offlineHome);
+  const offlineHomeFolder = join(targetFolder, PLACES['offline-home']!);
+  const { metafile } = await bundleSdk('older-page', 'iife', join(offlineHomeFolder, PAGE_SDK_PATH));
+  await addHostingFiles(offlineHomeFolder);
   return [...sourceFiles.flat(), ...Object.keys(metafile.inputs)];
 }
 

@@ -49,7 +49,7 @@ const LAYERS = [
 ];
 
 /** Everything else that ships, with what it may import: outside the main process little of the client is there. */
-const OUTSIDE_MAIN_PROCESS: Readonly<Record<string, readonly string[]>> = {
+const ALLOWED_OUTSIDE_MAIN_PROCESS: Readonly<Record<string, readonly string[]>> = {
   // `artwork`, because animations are drawn while pages are built.
   pages: ['pages', 'sdk', 'src/vocabulary', 'src/config/pages', 'src/bridge/page', 'artwork'],
   // `src/bridge/page/api` holds only the types of the host objects, so none of the client's code gets into the SDKs.
@@ -66,7 +66,7 @@ const REPLACEMENTS: Readonly<Record<string, string>> = {
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const files = (
-  await Promise.all(['src', 'app', ...Object.keys(OUTSIDE_MAIN_PROCESS)].map(findSourceFiles))
+  await Promise.all(['src', 'app', ...Object.keys(ALLOWED_OUTSIDE_MAIN_PROCESS)].map(findSourceFiles))
 ).flat();
 const faults = (await Promise.all(files.map(findFaults))).flat();
 
@@ -88,28 +88,28 @@ async function findFaults(file: string): Promise<string[]> {
   const text = await readFile(join(root, file), 'utf8');
   const imports = [...text.matchAll(/(?:from|import)\s*\(?\s*'(\.[^']*)'/g)].map(match => match[1]!);
   return imports
-    .map(name => toSlashes(relative(root, resolve(root, dirname(file), name))))
-    .filter(target => !mayImport(file, target))
-    .map(target => `${file} may not import ${target}`);
+    .map(importPath => toSlashes(relative(root, resolve(root, dirname(file), importPath))))
+    .filter(importedPath => !mayImport(file, importedPath))
+    .map(importedPath => `${file} may not import ${importedPath}`);
 }
 
-function mayImport(file: string, target: string): boolean {
-  const allowedFolders = OUTSIDE_MAIN_PROCESS[file.split('/', 1)[0]!];
+function mayImport(file: string, importedPath: string): boolean {
+  const allowedFolders = ALLOWED_OUTSIDE_MAIN_PROCESS[file.split('/', 1)[0]!];
   if (allowedFolders)
-    return allowedFolders.some(folder => isBelow(target, folder)) && mayPageImport(file, target);
-  return layerOf(target) <= layerOf(file.replace(/\.ts$/, ''));
+    return allowedFolders.some(folder => isBelow(importedPath, folder)) && mayPageImport(file, importedPath);
+  return layerOf(importedPath) <= layerOf(file.replace(/\.ts$/, ''));
 }
 
-function mayPageImport(file: string, target: string): boolean {
-  const page = pageOf(file);
-  const index = SHARED_BY_PAGES.indexOf(page);
+function mayPageImport(file: string, importedPath: string): boolean {
+  const pageFolder = pageFolderOf(file);
+  const index = SHARED_BY_PAGES.indexOf(pageFolder);
   const sharedFolders = index < 0 ? SHARED_BY_PAGES : SHARED_BY_PAGES.slice(0, index);
-  const allowedFolders = [page, REPLACEMENTS[page] ?? page, ...sharedFolders];
-  return !isBelow(target, 'pages') || allowedFolders.some(folder => isBelow(target, folder));
+  const allowedFolders = [pageFolder, REPLACEMENTS[pageFolder] ?? pageFolder, ...sharedFolders];
+  return !isBelow(importedPath, 'pages') || allowedFolders.some(folder => isBelow(importedPath, folder));
 }
 
 /** The folder of the page that a file belongs to. Below `pages/overlays`, each kind of room has a page of its own. */
-function pageOf(file: string): string {
+function pageFolderOf(file: string): string {
   return /^pages\/(overlays\/)?[^/]+/.exec(file)?.[0] ?? file;
 }
 

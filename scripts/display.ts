@@ -29,19 +29,19 @@ export async function openDisplay(size = '1920x1080'): Promise<MemoryDisplay> {
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${size}x24`, '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
-  const name = `:${await readFirstLine(server)}`;
+  const name = `:${await readDisplayNumber(server)}`;
   // Moves the display's own mouse pointer into a corner. In the middle it would hover over each new window, and disturb
   // the clicks of the driver.
   spawnSync('xdotool', ['mousemove', ...size.split('x')], { env: { ...process.env, DISPLAY: name } });
   const folder = mkdtempSync(join(tmpdir(), 'velmora-display-'));
   const settingsPath = join(folder, 'desktop.xml');
-  writeFileSync(settingsPath, addTaskBar(readFileSync(DESKTOP_SETTINGS_PATH, 'utf8')));
-  const manager = spawn('openbox', ['--config-file', settingsPath], {
+  writeFileSync(settingsPath, reserveTaskBarSpace(readFileSync(DESKTOP_SETTINGS_PATH, 'utf8')));
+  const windowManager = spawn('openbox', ['--config-file', settingsPath], {
     env: { ...process.env, DISPLAY: name },
     stdio: 'ignore',
   });
   const close = () => {
-    manager.kill();
+    windowManager.kill();
     server.kill();
     rmSync(folder, { recursive: true, force: true });
   };
@@ -50,10 +50,10 @@ export async function openDisplay(size = '1920x1080'): Promise<MemoryDisplay> {
 }
 
 /** Keeps the place of a task bar free, because families' desktops have one, and rooms open in another way there. */
-const addTaskBar = (settings: string): string =>
+const reserveTaskBarSpace = (settings: string): string =>
   settings.replace('<bottom>0</bottom>', `<bottom>${TASK_BAR_HEIGHT}</bottom>`);
 
-function readFirstLine(server: ChildProcess): Promise<string> {
+function readDisplayNumber(server: ChildProcess): Promise<string> {
   return new Promise((resolve, reject) => {
     server.once('error', reject);
     server.once('exit', code => reject(new Error(`the display did not open, Xvfb ended with ${code}`)));

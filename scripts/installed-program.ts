@@ -27,7 +27,7 @@ const SYSTEMS = {
   windows: { nodePackage: 'win-x64', make: makeWindowsProgram },
 };
 export type System = keyof typeof SYSTEMS;
-export const systems = Object.keys(SYSTEMS) as System[];
+export const systemNames = Object.keys(SYSTEMS) as System[];
 
 /** Makes an installed client's program in `folder` from the Node program at `nodePath`, or else from the one that ships. */
 export async function makeProgram(
@@ -91,10 +91,10 @@ async function makeWindowsProgram(
   config: RuntimeConfig,
 ): Promise<void> {
   const programPath = join(folder, `${PRODUCT}.exe`);
-  const node = await readFile(nodePath);
-  node.write('1', node.indexOf(`${FUSE}:0`) + FUSE.length + 1);
+  const programContent = await readFile(nodePath);
+  programContent.write('1', programContent.indexOf(`${FUSE}:0`) + FUSE.length + 1);
   // Node's own signature isn't valid for the changed program.
-  const program = NtExecutable.from(node, { ignoreCert: true });
+  const program = NtExecutable.from(programContent, { ignoreCert: true });
   program.newHeader.optionalHeader.subsystem = GUI_SUBSYSTEM;
   const resources = NtExecutableResource.from(program);
   await describeProgram(resources.entries, config);

@@ -11,7 +11,7 @@ import { fileURLToPath } from 'node:url';
 import { CONFIG_PATH } from '../src/update/hot/resources';
 import { APP_ROOT, build } from './build';
 import { createUpdateBundle, packageClient } from './installed-client';
-import { type System, systems } from './installed-program';
+import { type System, systemNames } from './installed-program';
 import { LICENCES_FILE, readLicences } from './licences';
 import { fetchNodeLicence } from './shipped-node';
 import { readSigningKey } from './sign';
@@ -20,9 +20,9 @@ const outFolder = fileURLToPath(new URL('../out/package', import.meta.url));
 const args = process.argv.slice(2);
 const isKeyOptional = args.includes('--without-key');
 const requestedSystems = args.filter(arg => arg !== '--without-key') as System[];
-const unknownSystem = requestedSystems.find(system => !systems.includes(system));
+const unknownSystem = requestedSystems.find(system => !systemNames.includes(system));
 if (unknownSystem !== undefined) {
-  console.error(`There is no package for "${unknownSystem}", only for ${systems.join(' and ')}.`);
+  console.error(`There is no package for "${unknownSystem}", only for ${systemNames.join(' and ')}.`);
   process.exit(1);
 }
 const config = JSON.parse(await readFile(CONFIG_PATH, 'utf8'));
@@ -38,7 +38,7 @@ const licences = await Promise.all([
   ...[join(APP_ROOT, LICENCES_FILE), fetchNodeLicence()].map(path => readFile(path, 'utf8')),
   readLicences(['node_modules/koffi']),
 ]);
-for (const system of requestedSystems.length > 0 ? requestedSystems : systems) {
+for (const system of requestedSystems.length > 0 ? requestedSystems : systemNames) {
   await packageClient(system, join(outFolder, system), APP_ROOT);
   await writeFile(join(outFolder, system, LICENCES_FILE), licences.join('\n\n\n'));
   console.log(`The client for ${system} lies in ${join(outFolder, system)}.`);

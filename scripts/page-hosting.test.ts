@@ -32,9 +32,9 @@ test('a hosted page has a twin, lists of its files, and a tool that refreshes th
     { url: `${url}.gone`, hash: '1' },
     { url: 'https://platform/other/main.js', hash: '2' },
   ];
-  const deploy = (module: string) => {
+  const deploy = (moduleName: string) => {
     description.pages[0].resourceList = [{ url, hash: '0' }, ...otherResources];
-    writeFileSync(join(folder, 'a-page.json'), JSON.stringify({ ...description, module }));
+    writeFileSync(join(folder, 'a-page.json'), JSON.stringify({ ...description, module: moduleName }));
     writeFileSync(join(folder, 'assets/main.js'), 'new');
     execFileSync(process.execPath, [join(folder, 'recalc-md5')], { stdio: 'pipe' });
   };

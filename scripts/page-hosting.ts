@@ -16,25 +16,29 @@ const { VITE_PAGE_SDK = 'https://static.velmora.example/qel-page-sdk/0.0.21-beta
 
 /** `folder` has the built page, and the name of its module. */
 export async function addHostingFiles(folder: string): Promise<void> {
-  const module = basename(folder);
+  const moduleName = basename(folder);
   const pageText = await readFile(join(folder, 'index.html'), 'utf8');
   const twinText = pageText.replace(`./${PAGE_SDK_PATH}`, () => VITE_PAGE_SDK);
   const twinName = `index-${createHash('md5').update(twinText).digest('hex').slice(0, 8)}-hycache.html`;
-  const assets = (await readdir(join(folder, 'assets'))).sort().map(name => `assets/${name}`);
+  const assetPaths = (await readdir(join(folder, 'assets'))).sort().map(name => `assets/${name}`);
   const files: Record<string, string> = {
     [twinName]: twinText,
     // The client's own package.json, in a folder above, makes scripts ES modules. The tool is a CommonJS script.
     'package.json': '{"type":"commonjs"}',
     'mapper.json': JSON.stringify({
-      module,
+      module: moduleName,
       type: 'static',
-      resourceList: [...assets, twinName].map(path => ({ url: `./${path}`, path, mime: mimeTypeOf(path) })),
+      resourceList: [...assetPaths, twinName].map(path => ({
+        url: `./${path}`,
+        path,
+        mime: mimeTypeOf(path),
+      })),
     }),
-    [`${module}.json`]: JSON.stringify({
+    [`${moduleName}.json`]: JSON.stringify({
       route_platform: [],
       host: '/',
       path_perfix: 'static/hy/',
-      module,
+      module: moduleName,
       hash: String(Date.now()),
       platforms: [],
       is4gLoad: false,

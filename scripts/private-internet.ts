@@ -28,7 +28,7 @@ export function ensureInternetPrograms(): void {
 }
 
 /** Returns the script's exit code, or nothing if this isn't Linux, or the system doesn't allow it. */
-export function runOnPrivateInternet(): number | undefined {
+export function rerunOnPrivateInternet(): number | undefined {
   if (!mayMakeNetworks) return undefined;
   ensureInternetPrograms();
   const folder = mkdtempSync(join(tmpdir(), 'velmora-internet-'));

@@ -12,12 +12,13 @@ interface Description {
 }
 
 async function refreshDigests(folder: string): Promise<void> {
-  const module = basename(folder);
-  const descriptionPath = join(folder, `${module}.json`);
+  const moduleName = basename(folder);
+  const descriptionPath = join(folder, `${moduleName}.json`);
   const description: Description = JSON.parse(readFileSync(descriptionPath, 'utf8'));
-  if (description.module !== module) throw new Error(`${descriptionPath} describes "${description.module}".`);
+  if (description.module !== moduleName)
+    throw new Error(`${descriptionPath} describes "${description.module}".`);
   for (const file of description.pages.flatMap(({ resourceList }) => resourceList)) {
-    const relativePath = file.url.split(`/${module}/`)[1];
+    const relativePath = file.url.split(`/${moduleName}/`)[1];
     if (!file.hash || !relativePath) continue;
     const { result, md5 } = await Md5File.createMd5(join(folder, relativePath));
     if (result) file.hash = md5.slice(0, 8);

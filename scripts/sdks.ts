@@ -11,17 +11,17 @@ interface Sdk {
   name: string;
   version: string;
   /** The global in which a script tag leaves it. */
-  global: string;
+  globalName: string;
 }
 
 /** By folder of `sdk`: each has an `index.ts` and a README whose example runs. */
 export const SDKS: Readonly<Record<string, Sdk>> = {
-  analytics: { name: 'qel-analytics', version: '0.1.30', global: 'QelAnalytics' },
-  'page-bridge': { name: 'qel-page-bridge', version: '1.0.0', global: 'QelPageBridge' },
-  hybrid: { name: 'qel-hybrid-sdk', version: '1.0.0', global: 'QelHybridSdk' },
-  page: { name: 'qel-page-sdk', version: '1.0.0', global: 'QelPageSdk' },
-  'front-utils': { name: 'qel-front-utils', version: '1.0.0', global: 'FrontUtils' },
-  'older-page': { name: 'qel-page-sdk', version: '0.0.21-beta.1', global: 'HybridSdkCommon' },
+  analytics: { name: 'qel-analytics', version: '0.1.30', globalName: 'QelAnalytics' },
+  'page-bridge': { name: 'qel-page-bridge', version: '1.0.0', globalName: 'QelPageBridge' },
+  hybrid: { name: 'qel-hybrid-sdk', version: '1.0.0', globalName: 'QelHybridSdk' },
+  page: { name: 'qel-page-sdk', version: '1.0.0', globalName: 'QelPageSdk' },
+  'front-utils': { name: 'qel-front-utils', version: '1.0.0', globalName: 'FrontUtils' },
+  'older-page': { name: 'qel-page-sdk', version: '0.0.21-beta.1', globalName: 'HybridSdkCommon' },
 };
 
 /** The hosts of the service's pages, which the SDKs' routers open, and of its pictures. */
@@ -35,12 +35,12 @@ const entryPathOf = (folder: string) => join(root, 'sdk', folder, 'index.ts');
 
 export async function buildSdks(targetFolder = join(root, 'build/sdk')): Promise<void> {
   const folders = Object.keys(SDKS);
-  await Promise.all(folders.map(folder => buildSdk(folder, join(targetFolder, folder))));
+  await Promise.all(folders.map(folder => buildSdkWithoutTypes(folder, join(targetFolder, folder))));
   const types = generateDtsBundle(
     folders.map(folder => ({
       filePath: entryPathOf(folder),
       // Pages with the script tag find the types under the script's global name.
-      output: { noBanner: true, exportReferencedTypes: false, umdModuleName: SDKS[folder]!.global },
+      output: { noBanner: true, exportReferencedTypes: false, umdModuleName: SDKS[folder]!.globalName },
     })),
     { preferredConfigPath: join(root, 'tsconfig.json') },
   );
@@ -50,7 +50,7 @@ export async function buildSdks(targetFolder = join(root, 'build/sdk')): Promise
 }
 
 /** Builds a package without its types, which take seconds. */
-export async function buildSdk(folder: string, targetFolder: string): Promise<void> {
+export async function buildSdkWithoutTypes(folder: string, targetFolder: string): Promise<void> {
   const { name, version } = SDKS[folder]!;
   await mkdir(targetFolder, { recursive: true });
   const manifest = {
@@ -80,7 +80,7 @@ export function bundleSdk(folder: string, format: 'iife' | 'esm', outfile: strin
     outfile,
     bundle: true,
     format,
-    globalName: format === 'iife' ? SDKS[folder]!.global : undefined,
+    globalName: format === 'iife' ? SDKS[folder]!.globalName : undefined,
     // Old phones have old web views, which don't know newer syntax.
     target: 'es2017',
     inject: [join(root, 'sdk/own-global.ts')],

@@ -25,9 +25,9 @@ const createPrintingArgs = (text: string, delay: number, code = 0) => [
 
 testOnLinux('outputs are whole and in order, whichever command ends first', () => {
   const { status, stdout } = runAll([
-    { name: 'slow', args: createPrintingArgs('a', 1000) },
-    { name: 'quick', args: createPrintingArgs('b', 0) },
-    { name: 'last', args: createPrintingArgs('c', 0) },
+    { name: 'slow', nodeArgs: createPrintingArgs('a', 1000) },
+    { name: 'quick', nodeArgs: createPrintingArgs('b', 0) },
+    { name: 'last', nodeArgs: createPrintingArgs('c', 0) },
   ]);
   expect(stdout).toBe('\nslow\na\n\nquick\nb\n\nlast\nc\n');
   expect(status).toBe(0);
@@ -35,9 +35,9 @@ testOnLinux('outputs are whole and in order, whichever command ends first', () =
 
 testOnLinux('the first failure ends the other commands, and is printed last', async () => {
   const { status, stdout } = runAll([
-    { name: 'endless', args: ['--eval', 'console.log(process.pid); setInterval(() => {}, 1000)'] },
-    { name: 'bad', args: createPrintingArgs('the reason', 1500, 1), retries: 1 },
-    { name: 'next', args: createPrintingArgs('never', 0) },
+    { name: 'endless', nodeArgs: ['--eval', 'console.log(process.pid); setInterval(() => {}, 1000)'] },
+    { name: 'bad', nodeArgs: createPrintingArgs('the reason', 1500, 1), retries: 1 },
+    { name: 'next', nodeArgs: createPrintingArgs('never', 0) },
   ]);
   expect(stdout).toMatch(/\n\nbad\nthe reason\nthe reason\n\nFailed: bad\. .*\n$/);
   expect(status).toBe(1);

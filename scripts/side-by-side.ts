@@ -9,8 +9,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 
 export interface Command {
   name: string;
-  /** For Node. */
-  args: string[];
+  nodeArgs: string[];
   /** How often it may fail and run again. */
   retries?: number;
 }
@@ -32,13 +31,13 @@ export async function runSideBySide(commands: readonly Command[], concurrency: n
 
   let failedRun: Run | undefined;
   const waitingRuns = [...runs];
-  const startNext = async (): Promise<void> => {
+  const runWaitingCommands = async (): Promise<void> => {
     const run = waitingRuns.shift();
     if (!run || failedRun) return;
     if (!(await run.runWithRetries())) failedRun ??= run;
-    return startNext();
+    return runWaitingCommands();
   };
-  for (let count = 0; count < concurrency; count++) void startNext();
+  for (let count = 0; count < concurrency; count++) void runWaitingCommands();
 
   for (const run of runs) {
     while (!run.hasEnded && !failedRun) {
@@ -51,7 +50,7 @@ export async function runSideBySide(commands: readonly Command[], concurrency: n
   endAll();
   if (!failedRun) return true;
   failedRun.printNewOutput();
-  // A command that was killed has not said so itself.
+  // A command that was killed by the system has printed no reason.
   console.log(`\nFailed: ${failedRun.command.name}. All outputs are in ${LOG_FOLDER}/.`);
   return false;
 }
@@ -68,18 +67,18 @@ class Run {
   }
 
   async runWithRetries(): Promise<boolean> {
-    const { args, retries = 0 } = this.command;
-    let hasSucceeded = await this.run(args);
+    const { nodeArgs, retries = 0 } = this.command;
+    let hasSucceeded = await this.runOnce(nodeArgs);
     for (let count = 0; count < retries && !hasSucceeded && !this.hasEnded; count++)
-      hasSucceeded = await this.run(args);
+      hasSucceeded = await this.runOnce(nodeArgs);
     this.hasEnded = true;
     return hasSucceeded;
   }
 
-  private run(args: string[]): Promise<boolean> {
+  private runOnce(nodeArgs: string[]): Promise<boolean> {
     const logDescriptor = openSync(this.logPath, 'a');
     // In a process group of its own, so that `end` also reaches the programs that it has started.
-    const child = spawn(process.execPath, args, {
+    const child = spawn(process.execPath, nodeArgs, {
       stdio: ['ignore', logDescriptor, logDescriptor],
       detached: true,
     });

@@ -23,17 +23,17 @@ import { engineVersion } from '../src/shell/application/engine-version';
 import { isUntried, TRIED_VERSION } from '../src/shell/engine/find-browser';
 import { ensureBrowser } from './browser';
 import { openDisplay } from './display';
-import { runOnPrivateInternet } from './private-internet';
+import { rerunOnPrivateInternet } from './private-internet';
 import { findTestedNode } from './shipped-node';
 import type { Context } from './smoke/context';
 import { steps as allSteps, parts } from './smoke/student';
 import { buildWithStandIn, startStandIn } from './stand-in';
 
 const isOnDisplay = process.argv.includes('--desktop');
-const part = readArgument('--part');
-const steps = part === undefined ? allSteps : parts[part];
-if (!steps) throw new Error(`No part is called "${part}", only ${Object.keys(parts).join(', ')}.`);
-const folderName = ['smoke', isOnDisplay && 'desktop', part].filter(Boolean).join('-');
+const partName = readArgument('--part');
+const steps = partName === undefined ? allSteps : parts[partName];
+if (!steps) throw new Error(`No part is called "${partName}", only ${Object.keys(parts).join(', ')}.`);
+const folderName = ['smoke', isOnDisplay && 'desktop', partName].filter(Boolean).join('-');
 const pictureFolder = fileURLToPath(new URL(`../out/${folderName}`, import.meta.url));
 const NAME_WIDTH = 58;
 /** No step takes longer, unless the client hangs. */
@@ -47,7 +47,7 @@ await ensureBrowser();
 if (!isOnDisplay && !isOnInternet) {
   // Downloads the Node of the installed client, because the private internet leads nowhere.
   findTestedNode();
-  const exitCode = runOnPrivateInternet();
+  const exitCode = rerunOnPrivateInternet();
   if (exitCode !== undefined) process.exit(exitCode);
   console.log(
     'The private internet needs Linux, and root with the right to create namespaces. Without it the stand-in is one host, over http.',
@@ -58,7 +58,7 @@ await rm(pictureFolder, { recursive: true, force: true });
 
 // Blanks, signs and Chinese letters, as in the folders of students, which bear their names.
 const homeFolder = await mkdtemp(join(tmpdir(), 'velmora 李 雷 & 100%#'));
-process.once('exit', removeHome);
+process.once('exit', removeHomeFolder);
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit(1));
 // Headless, pages obey their content policies. On a display, the client has the setting with which it ships.
 const service = await startStandIn(join(pictureFolder, 'runtime.json'), {
@@ -132,7 +132,7 @@ process.exit();
  * Also called after Ctrl+C, and when `npm test` ends this part because another one has failed. With installed clients in it,
  * the folder has 250 MB.
  */
-function removeHome(): void {
+function removeHomeFolder(): void {
   for (const drivenClient of DrivenClient.all) drivenClient.process.kill('SIGKILL');
   // Their browsers go on writing for a moment.
   for (let attempt = 0; attempt < 20; attempt++) {

@@ -40,7 +40,7 @@ async function buildCourseware(): Promise<void> {
  */
 export async function startStandIn(
   configPath: string,
-  changes: Record<string, unknown> = {},
+  configChanges: Record<string, unknown> = {},
   port?: number,
 ): Promise<Service> {
   const service = await startService(port);
@@ -52,7 +52,7 @@ export async function startStandIn(
     envType: 'Test',
     lorqUrl: `${service.origin}/lorq/list`,
     ...(isOnInternet ? { endpoints: { storage, reachability } } : { appHost: service.origin, endpoints }),
-    ...changes,
+    ...configChanges,
   };
   await mkdir(dirname(configPath), { recursive: true });
   await writeFile(configPath, JSON.stringify(config, null, 2));

@@ -17,7 +17,7 @@ import { buildWithStandIn } from './stand-in';
 /** In CI a failed smoke test runs once more, since the machine may be busy. The output names the failed step. */
 const createSmokeCommand = (name: string, ...options: string[]): Command => ({
   name,
-  args: ['--import', 'tsx', 'scripts/smoke.ts', '--built', ...options],
+  nodeArgs: ['--import', 'tsx', 'scripts/smoke.ts', '--built', ...options],
   retries: process.env.CI ? 1 : 0,
 });
 

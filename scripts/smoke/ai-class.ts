@@ -23,12 +23,12 @@ export const aiClassSteps: Step[] = [
   ['the student leaves the AI lesson by its last screen', finishLesson],
 ];
 
-const OVERLAYS = 'common-ui.html';
-const MENU = '#/menu';
+const OVERLAY_PAGE = 'common-ui.html';
+const MENU_PAGE = '#/menu';
 const { lessonId } = weekOf(new Date(), '').find(({ title }) => title === '周长大挑战')!;
 
 async function enterAt({ client, ...context }: Context, seconds: number): Promise<void> {
-  const homePage = await client.page(HOME_PAGE);
+  const homePage = await client.findPage(HOME_PAGE);
   const storedSecondCode = `localStorage['lesson-${lessonId}-' + JSON.parse(localStorage.win_student_userInfo).uid]`;
   // The classroom's page may still store its own place while it closes, so this writes until the value stays.
   await waitFor('the place in the lesson', 10_000, async () => {
@@ -37,17 +37,17 @@ async function enterAt({ client, ...context }: Context, seconds: number): Promis
     return client.run(homePage.id, `${storedSecondCode} === '${seconds}'`);
   });
   await enter({ client, ...context }, 'ai');
-  await client.page(CLASSROOM, 30_000);
+  await client.findPage(CLASSROOM, 30_000);
 }
 
 const listViews = async ({ client }: Context) => (await client.windows()).flatMap(window => window.views);
 const findOverlayView = async (context: Context) =>
-  (await listViews(context)).find(({ url }) => url.includes(OVERLAYS) && !url.includes(MENU))!;
+  (await listViews(context)).find(({ url }) => url.includes(OVERLAY_PAGE) && !url.includes(MENU_PAGE))!;
 
 /** Waits until nothing covers the lesson: of the overlays' views only one is left, and it has no size. */
 async function untilFree(context: Context): Promise<void> {
   await waitFor('a lesson with nothing over it', 15_000, async () => {
-    const overlayViews = (await listViews(context)).filter(({ url }) => url.includes(OVERLAYS));
+    const overlayViews = (await listViews(context)).filter(({ url }) => url.includes(OVERLAY_PAGE));
     return overlayViews.length === 1 && overlayViews[0]!.bounds.width === 0;
   });
 }
@@ -64,37 +64,37 @@ async function openQuestion(context: Context) {
 
 async function answerQuestion(context: Context) {
   const { client, photograph } = context;
-  const { id } = await client.page(`/${aiSourceTypes.drag}_`);
+  const { id } = await client.findPage(`/${aiSourceTypes.drag}_`);
   for (const basket of BASKET_SOLUTION) {
     await client.drag(id, '[data-place="-1"] .thing', `[data-place="${basket}"]`);
     await delay(400);
   }
   await client.click(id, 'footer .button');
-  const overlayPage = await client.page(OVERLAYS);
+  const overlayPage = await client.findPage(OVERLAY_PAGE);
   await client.until(overlayPage.id, `document.querySelectorAll('.figure img').length === 2`);
   await photograph('ai-right-begins');
   await delay(1500);
   await photograph('ai-right');
   await untilFree(context);
-  const roomPage = await client.page(CLASSROOM);
+  const roomPage = await client.findPage(CLASSROOM);
   await client.until(roomPage.id, `document.querySelector('.player button').innerText === '暂停'`);
 }
 
 async function useCatalogue(context: Context) {
   const { client, photograph } = context;
-  const roomPage = await client.page(CLASSROOM);
+  const roomPage = await client.findPage(CLASSROOM);
   const openMenu = async () => {
     await client.click(roomPage.id, '.player .menu');
-    const menuPage = await client.page(MENU);
+    const menuPage = await client.findPage(MENU_PAGE);
     const standsStillScript = `innerWidth > 0 && document.querySelector('aside.shown')?.getAnimations().length === 0`;
     await client.until(menuPage.id, standsStillScript);
     return menuPage.id;
   };
-  const menuId = await openMenu();
-  await client.click(menuId, '.row.locked');
+  const menuPageId = await openMenu();
+  await client.click(menuPageId, '.row.locked');
   await photograph('ai-catalogue');
-  await scrollLongCatalogue(context, menuId);
-  await client.click(menuId, 'header button');
+  await scrollLongCatalogue(context, menuPageId);
+  await client.click(menuPageId, 'header button');
   await untilFree(context);
   await client.click(await openMenu(), '.row:not(.locked)');
   await untilFree(context);
@@ -103,38 +103,42 @@ async function useCatalogue(context: Context) {
 }
 
 /** An overlay that closes while the student is asked whether to leave must not come back afterwards. */
-async function closeWhileAsked(context: Context, roomPageId: number, menuId: number) {
+async function closeWhileAsked(context: Context, roomPageId: number, menuPageId: number) {
   const { client } = context;
-  const roomWindow = (await client.windows()).find(({ views }) => views.some(({ id }) => id === menuId))!;
+  const roomWindow = (await client.windows()).find(({ views }) => views.some(({ id }) => id === menuPageId))!;
   await client.close(roomWindow.id);
   await client.until(roomPageId, `document.querySelector('.question') !== null`);
   await delay(500);
-  await client.run(menuId, `document.querySelector('header button').click()`);
+  await client.run(menuPageId, `document.querySelector('header button').click()`);
   await delay(500);
   await client.click(roomPageId, '.question .button');
   await untilFree(context);
 }
 
 /** A catalogue of forty items must scroll to the present one, which here is the same for the whole lesson. */
-async function scrollLongCatalogue({ client }: Context, menuId: number) {
+async function scrollLongCatalogue({ client }: Context, menuPageId: number) {
   const [END, currentSection, currentItem] = [1e6, 2, 5];
-  const createItem = (section: number, item: number) => ({
-    name: `${section + 1}.${item + 1}`,
-    startTime: item > currentItem ? END : 0,
-    anchorType: section === currentSection && item === currentItem ? ANCHOR_TYPE.VIDEO : ANCHOR_TYPE.TROPHY,
+  const createItem = (sectionIndex: number, itemIndex: number) => ({
+    name: `${sectionIndex + 1}.${itemIndex + 1}`,
+    startTime: itemIndex > currentItem ? END : 0,
+    anchorType:
+      sectionIndex === currentSection && itemIndex === currentItem ? ANCHOR_TYPE.VIDEO : ANCHOR_TYPE.TROPHY,
   });
-  const updateList = Array.from({ length: 4 }, (_, section) => ({
+  const updateList = Array.from({ length: 4 }, (_, sectionIndex) => ({
     type: MENU_TYPE.PARENT,
-    name: `第 ${section + 1} 节`,
+    name: `第 ${sectionIndex + 1} 节`,
     endTime: END,
-    subDir: Array.from({ length: 10 }, (_, item) => createItem(section, item)),
+    subDir: Array.from({ length: 10 }, (_, itemIndex) => createItem(sectionIndex, itemIndex)),
   }));
   const params = { updateList, currDuration: 1 };
   for (const isShow of [false, true]) {
-    await client.run(menuId, `UIInject(${JSON.stringify({ type: 'Menu', params: { ...params, isShow } })})`);
+    await client.run(
+      menuPageId,
+      `UIInject(${JSON.stringify({ type: 'Menu', params: { ...params, isShow } })})`,
+    );
   }
   await client.until(
-    menuId,
+    menuPageId,
     `(() => {
       const [list, item] = ['.list', '.current'].map(name => document.querySelector(name)?.getBoundingClientRect());
       return item && Math.abs(item.top - list.top) < 2;
@@ -146,7 +150,7 @@ async function scrollLongCatalogue({ client }: Context, menuId: number) {
 async function showOtherFeedback(context: Context) {
   const { client, photograph } = context;
   const { id } = await findOverlayView(context);
-  const { url } = await client.page(CLASSROOM);
+  const { url } = await client.findPage(CLASSROOM);
   const room = classServer.getRoom(new URL(url).searchParams.get('liveRoomId')!);
   for (const name of ['答错了', '简单答对', '简单答错', '已提交'] as const) {
     room.send({ sig_no: SIGNAL.aiOverlay, data: aiOverlaySignals[name] });
@@ -163,7 +167,7 @@ async function finishLesson(context: Context) {
   await leaveByWindow(context, roomWindow!.id);
   const { seconds } = lessonFactsOf(lessonId, { uid: '', name: '' })!.recording!;
   await enterAt(context, seconds - 2);
-  const { id } = await client.page(OVERLAYS);
+  const { id } = await client.findPage(OVERLAY_PAGE);
   await client.until(id, `document.querySelector('.ready') !== null`);
   await delay(500);
   await photograph('ai-class-over');

@@ -3,16 +3,16 @@ import { strict as assert } from 'node:assert';
 import { waitFor } from '../../driver/client';
 import { type Context, HOME_PAGE, type Step, waitForRequest } from './context';
 
-const PLATFORM_PATH = '/qel-track/config-center/grabBagReportUrl';
+const STEP_REPORT_PATH = '/qel-track/config-center/grabBagReportUrl';
 
 export const analyticsSteps: Step[] = [['a tester follows a click on a page of the service', followClick]];
 
 async function followClick({ client, service, photograph }: Context) {
-  const home = await client.page(HOME_PAGE);
+  const home = await client.findPage(HOME_PAGE);
   const address = `${service.origin}/student/courses?isTrackTest=1&connectCode=27`;
-  const roomJson = JSON.stringify(JSON.stringify({ enter: address }));
-  await client.run(home.id, `DacetClient.invokeMethod('GoClassRoom', ${roomJson})`);
-  const page = await client.page('/student/courses');
+  const roomLiteral = JSON.stringify(JSON.stringify({ enter: address }));
+  await client.run(home.id, `DacetClient.invokeMethod('GoClassRoom', ${roomLiteral})`);
+  const page = await client.findPage('/student/courses');
   await client.until(page.id, `document.querySelector('.tool-test-status') !== null`);
   // Looks at records of any collector: on a slow computer the first ones are sent before the tester's run has begun,
   // and thus to the usual collector.
@@ -30,7 +30,7 @@ async function followClick({ client, service, photograph }: Context) {
   assert.deepEqual([i, course], ['27', '数学思维']);
   const stepReports = await waitFor('all steps of the click', 10_000, async () => {
     const reports = service.requests.filter(
-      ({ path, body }) => path === PLATFORM_PATH && body.includes(gid!),
+      ({ path, body }) => path === STEP_REPORT_PATH && body.includes(gid!),
     );
     return reports.length === 5 ? reports : undefined;
   });

@@ -19,10 +19,10 @@ const CONCURRENCY = PATIENCE > 1 ? 2 : 4;
 async function failEachWay(context: Context) {
   const names = Object.keys(badHosts) as BadHostName[];
   const startSeconds: number[] = [];
-  for (let start = 0; start < names.length; start += CONCURRENCY) {
+  for (let firstIndex = 0; firstIndex < names.length; firstIndex += CONCURRENCY) {
     startSeconds.push(
       ...(await Promise.all(
-        names.slice(start, start + CONCURRENCY).map(name => measureStart(context, name)),
+        names.slice(firstIndex, firstIndex + CONCURRENCY).map(name => measureStart(context, name)),
       )),
     );
   }
@@ -64,7 +64,7 @@ const findHomePage = async (client: DrivenClient) =>
   (await client.windows()).find(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE));
 
 async function findWayOut(client: DrivenClient, name: BadHostName, photograph: () => Promise<unknown>) {
-  const { id } = await client.page(ERROR_PAGE, 60_000);
+  const { id } = await client.findPage(ERROR_PAGE, 60_000);
   await client.until(id, `document.activeElement.textContent.includes('重新连接')`);
   const labels = await client.run(
     id,

@@ -8,12 +8,12 @@ export const bridgeSteps: Step[] = [['every call of a classroom page is answered
 
 /** A request rule moves the page to another domain, where it must have the same rights. */
 async function callEverything({ client, service, photograph }: Context) {
-  const home = await client.page(HOME_PAGE);
+  const home = await client.findPage(HOME_PAGE);
   const domain = new URL(await service.openHost('rooms.velmora-cdn.example')).host;
   settings.courseRules.cfg = [{ domain, patterns: ['/bridge-page'] }];
   const roomJson = JSON.stringify({ enter: `${service.origin}/bridge-page` });
   await client.run(home.id, `DacetClient.invokeMethod('GoClassRoom', ${JSON.stringify(roomJson)})`);
-  const page = await client.page(`${domain}/bridge-page`);
+  const page = await client.findPage(`${domain}/bridge-page`);
   await client.until(page.id, `typeof callAll === 'function'`);
   // Until then the room's size still changes, and one of the calls checks it.
   await waitFor('the room in the place of the home page', 15_000, async () => {

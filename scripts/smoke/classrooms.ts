@@ -10,22 +10,22 @@ import {
   CLASSROOM,
   type Context,
   dataFolderOf,
-  FILLS_WINDOW,
+  FILLS_WINDOW_CODE,
   HOME_PAGE,
   type Step,
   waitForRequest,
 } from './context';
 import { watchTeacher } from './live-teacher';
-import { changeNetwork, loseConnection, openClass, untilConnectedOnce } from './signals';
+import { changeNetwork, cutConnection, findClass, untilConnectedOnce } from './signals';
 
 export const classroomSteps: Step[] = [
   ['the student enters a live class', enterLiveClass],
   ["courseware on the disk opens in the room's page", openLocalCourseware],
   ['the teacher is seen and heard live, goes, and comes back', watchTeacher],
-  ["the teacher's messages arrive, even after a disconnection", loseConnection],
+  ["the teacher's messages arrive, even after a disconnection", cutConnection],
   ["the teacher's messages arrive, even in another network", changeNetwork],
   ['the lesson moves to another room, and the client follows', followToNextRoom],
-  ['the page of the room crashes, and opens again by itself', loseRoomPage],
+  ['the page of the room crashes, and opens again by itself', crashRoomPage],
   ['the student leaves the live class', leaveByPage],
   ['closing the window of an AI class asks the student first', enterAiClass],
   ['the student enters an older classroom and leaves it', enterOlderClass],
@@ -49,7 +49,7 @@ export const untilEntryAllowed = (): Promise<void> => delay(lastEntryTime + BETW
 
 export async function enter({ client }: Context, kind: string, theme = ''): Promise<void> {
   await untilEntryAllowed();
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   // The button may still be disabled from the last time that this lesson was entered.
   const buttonCode = `document.querySelector('li.open[data-kind=${kind}][data-theme="${theme}"] .button')`;
   await client.until(id, `${buttonCode}?.disabled === false`);
@@ -62,7 +62,7 @@ export async function untilHome({ client }: Context, address = HOME_PAGE): Promi
     const [home, ...others] = await client.windows();
     const isAlone = others.length === 0 && home?.isVisible && home.url.includes(address);
     // A window that is shown again gets its full size a little later. Until then a click could hit the wrong element.
-    return isAlone && client.run(home.id, FILLS_WINDOW).catch(() => false);
+    return isAlone && client.run(home.id, FILLS_WINDOW_CODE).catch(() => false);
   });
 }
 
@@ -81,7 +81,7 @@ export async function untilWindowFilled({ client }: Context, roomPageId: number)
 async function enterLiveClass(context: Context) {
   const { client, photograph } = context;
   await enter(context, 'live');
-  const { id } = await client.page(CLASSROOM);
+  const { id } = await client.findPage(CLASSROOM);
   await client.until(id, `document.body.innerText.includes('林老师')`);
   await untilWindowFilled(context, id);
   await photograph('live-class');
@@ -99,7 +99,7 @@ async function openLocalCourseware(context: Context) {
       .then(({ data }) => parent.postMessage({ student: data?.name ?? 'nobody' }, '*'))</script>`,
     { mode: 0o600 },
   );
-  const { id } = await client.page(CLASSROOM);
+  const { id } = await client.findPage(CLASSROOM);
   const src = 'https://courseware.velmora.example/courseware_local_app/whoami/index.html';
   await client.run(
     id,
@@ -113,7 +113,7 @@ async function openLocalCourseware(context: Context) {
 async function followToNextRoom(context: Context) {
   const { client, photograph, service } = context;
   await untilEntryAllowed();
-  const { id, room } = await openClass(context);
+  const { id, room } = await findClass(context);
   await untilConnectedOnce();
   room.send(nextRoomSignal(service.origin));
   const startTime = Date.now();
@@ -129,12 +129,12 @@ async function followToNextRoom(context: Context) {
   return `after ${lastEntryTime - startTime} ms`;
 }
 
-async function loseRoomPage({ client }: Context) {
+async function crashRoomPage({ client }: Context) {
   await untilEntryAllowed();
-  const { id } = await client.page(CLASSROOM);
+  const { id } = await client.findPage(CLASSROOM);
   await client.crash(id);
   await waitFor('the classroom once more', 20_000, async () => {
-    const page = await client.page(CLASSROOM);
+    const page = await client.findPage(CLASSROOM);
     return page.id !== id;
   });
   lastEntryTime = Date.now();
@@ -142,7 +142,7 @@ async function loseRoomPage({ client }: Context) {
 
 export async function leaveByPage(context: Context) {
   const { client, photograph } = context;
-  const { id } = await client.page(CLASSROOM);
+  const { id } = await client.findPage(CLASSROOM);
   // Clicks until the question appears: courseware that opens at this moment may catch the click instead.
   await waitFor('the question whether to leave', 15_000, async () => {
     await client.click(id, 'header .leave');
@@ -166,7 +166,7 @@ export async function leaveByPage(context: Context) {
 async function enterAiClass(context: Context) {
   const { client, photograph } = context;
   await enter(context, 'ai');
-  const { id } = await client.page(CLASSROOM);
+  const { id } = await client.findPage(CLASSROOM);
   await client.until(id, `document.querySelector('.player') !== null`);
   await photograph('ai-class');
   const [roomWindow] = (await client.windows()).filter(({ views }) => views.some(view => view.id === id));
@@ -190,7 +190,7 @@ export async function leaveByWindow(context: Context, windowId: number): Promise
 async function enterOlderClass(context: Context) {
   const { client, photograph, service } = context;
   await enter(context, 'web');
-  const { id } = await client.page('/student/mix-room-live/older');
+  const { id } = await client.findPage('/student/mix-room-live/older');
   await client.until(id, `document.body.innerText.includes('何老师')`);
   await photograph('older-class');
   const { headers } = await waitForRequest(service, '/student/mix-room-live/older');
@@ -205,7 +205,7 @@ async function findRoomClosed(context: Context) {
   for (const kind of ['web', 'live']) {
     roomPages.fault = 'down';
     await enter(context, kind);
-    const { id } = await client.page('ui_dialog_default');
+    const { id } = await client.findPage('ui_dialog_default');
     await client.until(id, `document.body.innerText.includes('教室还没有打开')`);
     await photograph(`${kind}-room-closed`);
     roomPages.fault = undefined;
@@ -218,12 +218,12 @@ async function openClassAgain(context: Context) {
   const { client, photograph } = context;
   roomPages.fault = 'shut';
   await enter(context, 'live');
-  const { id } = await client.page('ui_dialog_default');
+  const { id } = await client.findPage('ui_dialog_default');
   await client.until(id, `document.body.innerText.includes('教室还没有打开')`);
   await photograph('class-closed');
   roomPages.fault = undefined;
   await client.click(id, '.confirm');
-  const roomPage = await client.page(CLASSROOM);
+  const roomPage = await client.findPage(CLASSROOM);
   await client.until(roomPage.id, `document.body.innerText.includes('林老师')`);
   await reloadWithoutNetwork(context, roomPage.id);
   await leaveByPage(context);
@@ -235,7 +235,7 @@ async function reloadWithoutNetwork({ client, service }: Context, roomPageId: nu
   await delay(4000);
   service.setReachable(false);
   await client.run(roomPageId, 'location.reload()');
-  const { id } = await client.page('ui_dialog_default');
+  const { id } = await client.findPage('ui_dialog_default');
   await client.until(id, `document.body.innerText.includes('教室还没有打开')`);
   service.setReachable(true);
   await client.click(id, '.confirm');
@@ -246,7 +246,7 @@ async function findRoomLate(context: Context) {
   const { client } = context;
   roomPages.fault = 'late';
   await enter(context, 'live');
-  const dialog = await client.page('ui_dialog_default');
+  const dialog = await client.findPage('ui_dialog_default');
   await client.until(dialog.id, `document.body.innerText.includes('教室还没有打开')`);
   const listViews = async () => (await client.windows()).flatMap(window => window.views);
   await waitFor(

@@ -17,7 +17,7 @@ export interface Context {
 }
 
 /** True in the home page once it fills its window. */
-export const FILLS_WINDOW = 'innerWidth > 1000';
+export const FILLS_WINDOW_CODE = 'innerWidth > 1000';
 
 /** A step of the smoke test. What `run` resolves to is printed behind the step's name. */
 export type Step = [name: string, run: (context: Context) => Promise<unknown>];
@@ -51,6 +51,6 @@ export const dataFolderOf = ({ homeFolder }: Context): string =>
 
 /** What the client has stored, but for the browser's folder: files vanish there while they are being listed. */
 export async function listStoredFiles(context: Context): Promise<string[]> {
-  const data = dataFolderOf(context);
-  return (await readdir(data, { recursive: true })).map(path => join(data, path));
+  const dataFolder = dataFolderOf(context);
+  return (await readdir(dataFolder, { recursive: true })).map(path => join(dataFolder, path));
 }

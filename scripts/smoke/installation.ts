@@ -39,11 +39,11 @@ export class Installation {
   }
 
   async install(version: Version): Promise<void> {
-    await packageForHere(this.programFolder, await this.build(version));
+    await packageForHere(this.programFolder, await this.copyBuiltClient(version));
   }
 
   /** The built client with another version number. */
-  async build(version: Version): Promise<string> {
+  async copyBuiltClient(version: Version): Promise<string> {
     const appRoot = join(this.folder, `built-${version.appVersionCode}`);
     await cp(APP_ROOT, appRoot, { recursive: true });
     const config = JSON.stringify({ ...this.config, ...version });
@@ -54,14 +54,14 @@ export class Installation {
   start(env: NodeJS.ProcessEnv): DrivenClient {
     const installedProgram = join(this.programFolder, isWindows ? `${PRODUCT}.exe` : PRODUCT.toLowerCase());
     const localFolder = join(this.folder, 'Local');
-    const folders = {
+    const folderVariables = {
       XDG_CONFIG_HOME: localFolder,
       APPDATA: join(this.folder, 'Roaming'),
       LOCALAPPDATA: localFolder,
     };
     return new DrivenClient({
       installedProgram,
-      env: { ...env, ...folders, ...createTrustVariables(), VELMORA_RUNTIME_CONFIG: '' },
+      env: { ...env, ...folderVariables, ...createTrustVariables(), VELMORA_RUNTIME_CONFIG: '' },
     });
   }
 }

@@ -56,7 +56,7 @@ async function sendLogs(context: Context) {
   await copyFile(process.execPath, execPath);
   const client = new DrivenClient({ env, execPath });
   try {
-    const { id } = await client.page(HOME_PAGE);
+    const { id } = await client.findPage(HOME_PAGE);
     await client.run(id, `DacetClient.invokeMethod('upLoadHealthLog', '{"traceRoutes":"none"}')`);
     const { body } = await waitForRequest(service, '/tuvolog/record/file');
     const { fileUrl, uID } = JSON.parse(body);
@@ -86,55 +86,62 @@ async function checkCallCounts({ service }: Context) {
 }
 
 /** The JSON text of a field: a number that is sent as text stands in quotes. */
-const TEXT = /^"/;
-const DIGITS = /^"-?\d+(\.\d+)?"$/;
-const NUMBER = /^-?\d+(\.\d+)?$/;
+const TEXT_PATTERN = /^"/;
+const DIGITS_PATTERN = /^"-?\d+(\.\d+)?"$/;
+const NUMBER_PATTERN = /^-?\d+(\.\d+)?$/;
 
-const fieldsWithForm = (names: string, form: RegExp) =>
-  Object.fromEntries(names.split(' ').map(name => [name, form]));
+const createPatterns = (names: string, pattern: RegExp) =>
+  Object.fromEntries(names.split(' ').map(name => [name, pattern]));
 const PERFORMANCE = {
-  ...fieldsWithForm('uid an av vc i sp sv n syscpu sysgpu', TEXT),
-  ...fieldsWithForm('crt cd ld t', DIGITS),
-  syscpunum: NUMBER,
+  ...createPatterns('uid an av vc i sp sv n syscpu sysgpu', TEXT_PATTERN),
+  ...createPatterns('crt cd ld t', DIGITS_PATTERN),
+  syscpunum: NUMBER_PATTERN,
 };
 const MILESTONE = {
-  ...fieldsWithForm('an uid av sysmodel sysname', TEXT),
-  ...fieldsWithForm('lessonid courseid vc timecr', DIGITS),
+  ...createPatterns('an uid av sysmodel sysname', TEXT_PATTERN),
+  ...createPatterns('lessonid courseid vc timecr', DIGITS_PATTERN),
 };
-/** The reports that are checked. A log type and a field that no other report has (`mark`) identify each of them. */
-const REPORTS: [logType: string, mark: string, forms: Record<string, RegExp>][] = [
-  ['tuvo_pf', 'hi', { ...PERFORMANCE, hi: NUMBER }],
+/** The reports that are checked. Each is found by its log type and a field that no other report of this type has. */
+const REPORTS: [logType: string, uniqueField: string, patterns: Record<string, RegExp>][] = [
+  ['tuvo_pf', 'hi', { ...PERFORMANCE, hi: NUMBER_PATTERN }],
   ['tuvo_pctopic', 'checknetworkresult', { ...MILESTONE, checknetworkresult: /^"1"$/ }],
-  ['tuvo_pctopic', 'launchtime', { ...MILESTONE, launchtime: DIGITS }],
+  ['tuvo_pctopic', 'launchtime', { ...MILESTONE, launchtime: DIGITS_PATTERN }],
   // "-1" means that the home page failed to load, or that the student left it while it loaded.
   ['tuvo_pctopic', 'beforeclassresult', { ...MILESTONE, beforeclassresult: /^"-?1"$/ }],
   [
     'tuvo_detect',
     'traceRoutes',
     {
-      ...fieldsWithForm(
+      ...createPatterns(
         'traceRoutes phoneModel phoneResolution systemVersion networkType networkOperator',
-        TEXT,
+        TEXT_PATTERN,
       ),
-      ...fieldsWithForm('cpu memorySystemTotal memorySystemAvailable memoryAppUsed appVersion', NUMBER),
-      ...fieldsWithForm('pingCdnPktLoss pingCdnAvgTime pingHostPktLoss pingHostAvgTime', NUMBER),
-      ...{ t: DIGITS, uid: /\d{2}/ },
+      ...createPatterns(
+        'cpu memorySystemTotal memorySystemAvailable memoryAppUsed appVersion',
+        NUMBER_PATTERN,
+      ),
+      ...createPatterns('pingCdnPktLoss pingCdnAvgTime pingHostPktLoss pingHostAvgTime', NUMBER_PATTERN),
+      ...{ t: DIGITS_PATTERN, uid: /\d{2}/ },
     },
   ],
-  ['monitor_offline', 'extData', { name: /Point_/, extData: /appVersionCode/, uid: DIGITS, date: NUMBER }],
+  [
+    'monitor_offline',
+    'extData',
+    { name: /Point_/, extData: /appVersionCode/, uid: DIGITS_PATTERN, date: NUMBER_PATTERN },
+  ],
 ];
 
 async function checkReports({ service }: Context) {
-  for (const [logType, mark, forms] of REPORTS) {
+  for (const [logType, uniqueField, patterns] of REPORTS) {
     const reports = service.requests
       .filter(({ query }) => query.logType === logType)
       .map(({ body }) => JSON.parse(body) as Fields)
-      .filter(report => mark in report);
-    assert(reports.length > 0, `there is a ${logType} with ${mark}`);
+      .filter(report => uniqueField in report);
+    assert(reports.length > 0, `there is a ${logType} with ${uniqueField}`);
     for (const report of reports) {
-      assert.deepEqual(Object.keys(report).sort(), Object.keys(forms).sort());
-      for (const [name, form] of Object.entries(forms))
-        assert.match(JSON.stringify(report[name]), form, name);
+      assert.deepEqual(Object.keys(report).sort(), Object.keys(patterns).sort());
+      for (const [name, pattern] of Object.entries(patterns))
+        assert.match(JSON.stringify(report[name]), pattern, name);
     }
   }
 }
@@ -168,11 +175,11 @@ async function unzip(path: string): Promise<Record<string, string>> {
   // If the system has the command `unzip`, it must accept the archive, too.
   const { status, error } = spawnSync('unzip', ['-tq', path]);
   assert(error || status === 0, 'unzip takes the archive');
-  const files: Record<string, string> = {};
+  const textsByPath: Record<string, string> = {};
   const archive = await openPromise(path, { lazyEntries: true, autoClose: false });
   for await (const entry of archive.eachEntry())
     if (!entry.fileName.endsWith('/'))
-      files[entry.fileName] = await text(await archive.openReadStreamPromise(entry));
+      textsByPath[entry.fileName] = await text(await archive.openReadStreamPromise(entry));
   archive.close();
-  return files;
+  return textsByPath;
 }

@@ -9,12 +9,12 @@ import { waitFor } from '../../driver/client';
 import { type Context, type Step, settingsFolderOf, waitForRequest } from './context';
 
 export const networkSteps: Step[] = [
-  ['the client has requested its switches at its start', findReadySwitches],
+  ['the client has requested its switches at its start', checkSwitchRequests],
   ['front-end modules are on the disk', findModules],
-  ["no request has the client's internal header", checkMarks],
+  ["no request has the client's internal header", checkInternalHeaders],
 ];
 
-async function findReadySwitches({ service }: Context) {
+async function checkSwitchRequests({ service }: Context) {
   await waitForRequest(service, '/oskalui/switch/match', ({ body }) => body.includes('pc_lorq_switch'));
   await waitForRequest(service, '/vantor/object/get', ({ body }) => body.includes('pcStudentGlobalConfig'));
 }
@@ -29,11 +29,11 @@ async function findModules(context: Context) {
     ({ localRoutes }) => localRoutes,
   );
   assert(host && prefix_path && pagePaths.length > 0);
-  for (const page of pagePaths) await readFile(page);
+  for (const pagePath of pagePaths) await readFile(pagePath);
   return `${pagePaths.length} pages`;
 }
 
-async function checkMarks({ service }: Context) {
+async function checkInternalHeaders({ service }: Context) {
   const markedRequests = service.requests.filter(({ headers }) => 'm-cfbcgwb-qcvvzo-z2rks2' in headers);
   assert.deepEqual(
     markedRequests.map(({ path }) => path),

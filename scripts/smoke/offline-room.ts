@@ -8,19 +8,19 @@ import { type Context, OFFLINE_HOME, type Step } from './context';
 export const offlineRoomSteps: Step[] = [
   ['a downloaded lesson plays offline, with pause, seek, speed', playLesson],
   ['the offline room has full screen, screenshots and help', useRoom],
-  ['a lesson plays on when the student decides to stay', stay],
-  ['a lesson resumes where the student left off, even after a crash', comeBack],
+  ['a lesson plays on when the student decides to stay', stayInRoom],
+  ['a lesson resumes where the student left off, even after a crash', resumeLesson],
 ];
 
-const ROOM = '/mix-room-local/room.html';
-const COURSEWARE = '#lbp-player';
-const IS_PLAYING = `document.querySelector('.zone [aria-label=暂停]') && !document.querySelector('.state')`;
+const ROOM_PAGE = '/mix-room-local/room.html';
+const COURSEWARE_SELECTOR = '#lbp-player';
+const IS_PLAYING_CODE = `document.querySelector('.zone [aria-label=暂停]') && !document.querySelector('.state')`;
 /** Seconds, as the student reads them. */
-const SECOND = `(([minutes, seconds]) => minutes * 60 + +seconds)(
+const SECOND_CODE = `(([minutes, seconds]) => minutes * 60 + +seconds)(
   document.querySelector('.time').textContent.split(' / ')[0].split(':'))`;
 
-async function enter({ client }: Context): Promise<number> {
-  const home = await client.page(OFFLINE_HOME);
+async function enterRoom({ client }: Context): Promise<number> {
+  const home = await client.findPage(OFFLINE_HOME);
   // When a room's page dies, the home page dies with it. It has begun anew, so its list has to be opened again.
   if (!(await client.run(home.id, `document.querySelector('.go-play') !== null`))) {
     await client.click(home.id, '.cached');
@@ -30,8 +30,8 @@ async function enter({ client }: Context): Promise<number> {
   await untilEntryAllowed();
   await client.click(home.id, '.go-play');
   noteEntry();
-  const { id } = await client.page(ROOM);
-  await client.until(id, IS_PLAYING);
+  const { id } = await client.findPage(ROOM_PAGE);
+  await client.until(id, IS_PLAYING_CODE);
   // The splash that covered the room while it opened takes clicks for a moment longer.
   await waitFor('the room alone', 10_000, async () =>
     (await client.windows()).every(({ views }) => views.length === 0),
@@ -41,15 +41,15 @@ async function enter({ client }: Context): Promise<number> {
 
 /** The room's controls disappear by themselves; a click on the courseware brings them back. */
 async function clickControl({ client }: Context, roomPageId: number, selector: string): Promise<void> {
-  await client.click(roomPageId, COURSEWARE);
+  await client.click(roomPageId, COURSEWARE_SELECTOR);
   await client.click(roomPageId, `.zone ${selector}`);
 }
 
 async function playLesson(context: Context) {
   const { client, photograph } = context;
-  const id = await enter(context);
-  const readSecond = () => client.run(id, SECOND) as Promise<number>;
-  await client.until(id, `document.querySelector('${COURSEWARE} video') && ${SECOND} > 0`);
+  const id = await enterRoom(context);
+  const readSecond = () => client.run(id, SECOND_CODE) as Promise<number>;
+  await client.until(id, `document.querySelector('${COURSEWARE_SELECTOR} video') && ${SECOND_CODE} > 0`);
   await photograph('offline-room');
   await clickControl(context, id, '[aria-label=暂停]');
   await client.until(id, `document.querySelector('.zone [aria-label=播放]') !== null`);
@@ -57,22 +57,22 @@ async function playLesson(context: Context) {
   await new Promise(resolve => setTimeout(resolve, 1500));
   assert.equal(await readSecond(), pausedSecond, 'a paused lesson stands still');
   await clickControl(context, id, 'progress');
-  await client.until(id, `${IS_PLAYING} && ${SECOND} >= 39 && ${SECOND} < 50`);
+  await client.until(id, `${IS_PLAYING_CODE} && ${SECOND_CODE} >= 39 && ${SECOND_CODE} < 50`);
   await clickControl(context, id, '.speed button');
   // A touch ends with "pointerleave" before its click, so a menu that closes on that event can't be used by finger.
   await client.tap(id, '.speed li:first-of-type button');
   await client.until(id, `document.querySelector('.speed').innerText === '2.0x'`);
   const [startTime, startSecond] = [Date.now(), await readSecond()];
-  await client.until(id, `${SECOND} >= ${startSecond + 8}`);
+  await client.until(id, `${SECOND_CODE} >= ${startSecond + 8}`);
   assert(Date.now() - startTime < 7500, 'it plays twice as fast');
-  await client.click(id, COURSEWARE);
+  await client.click(id, COURSEWARE_SELECTOR);
   await client.until(id, `document.querySelector('.panel.shown')?.getAnimations().length === 0`);
   await photograph('offline-room-controls');
 }
 
 async function useRoom(context: Context) {
   const { client, photograph, homeFolder } = context;
-  const { id } = await client.page(ROOM);
+  const { id } = await client.findPage(ROOM_PAGE);
   await clickControl(context, id, '[aria-label=全屏]');
   await client.until(id, `document.querySelector('.rightSide').getAnimations().length === 0`);
   await photograph('offline-room-full');
@@ -89,24 +89,24 @@ async function useRoom(context: Context) {
   await photograph('offline-room-help');
   await client.click(id, '[role=dialog] p button');
   await client.until(id, `document.querySelector('.state') !== null`);
-  await client.until(id, IS_PLAYING);
+  await client.until(id, IS_PLAYING_CODE);
   return String(pictures[0]);
 }
 
-async function stay(context: Context) {
+async function stayInRoom(context: Context) {
   const { client } = context;
-  const { id } = await client.page(ROOM);
+  const { id } = await client.findPage(ROOM_PAGE);
   // Jumps to the middle, because a lesson that has reached its end stands still.
   await clickControl(context, id, 'progress');
   await client.close(id);
   // As on a display, where the browser asks the page first.
   await client.run(id, `dispatchEvent(new Event('beforeunload'))`);
   await client.click(id, '[role=dialog] .confirm');
-  const second = await client.run(id, SECOND);
-  await client.until(id, `${SECOND} > ${second}`);
+  const second = await client.run(id, SECOND_CODE);
+  await client.until(id, `${SECOND_CODE} > ${second}`);
 }
 
-async function comeBack(context: Context) {
+async function resumeLesson(context: Context) {
   const { client } = context;
   const waysToLeave: Record<string, (roomPageId: number) => Promise<void>> = {
     'a lost page': roomPageId => client.crash(roomPageId),
@@ -119,18 +119,18 @@ async function comeBack(context: Context) {
       await client.click(roomPageId, '[role=dialog] .close');
     },
   };
-  let roomPageId = (await client.page(ROOM)).id;
+  let roomPageId = (await client.findPage(ROOM_PAGE)).id;
   // Jumps to the middle: a lesson that reaches its end would start from the beginning when the student comes back.
   await clickControl(context, roomPageId, 'progress');
   await clickControl(context, roomPageId, '.speed button');
   await client.click(roomPageId, '.speed li:last-of-type button');
   const results: string[] = [];
   for (const [way, leave] of Object.entries(waysToLeave)) {
-    const second = Number(await client.run(roomPageId, SECOND));
+    const second = Number(await client.run(roomPageId, SECOND_CODE));
     await leave(roomPageId);
     await untilHome(context, OFFLINE_HOME);
-    roomPageId = await enter(context);
-    const resumedSecond = Number(await client.until(roomPageId, `${SECOND} > 0 && ${SECOND}`));
+    roomPageId = await enterRoom(context);
+    const resumedSecond = Number(await client.until(roomPageId, `${SECOND_CODE} > 0 && ${SECOND_CODE}`));
     assert(
       resumedSecond >= second && resumedSecond <= second + 3,
       `${way}: from ${second} to ${resumedSecond}`,

@@ -22,12 +22,12 @@ export const offlineSteps: Step[] = [
 const cardSelector = (index: number) => `main li:nth-of-type(${index})`;
 const hasStateCode = (index: number, state: string) =>
   `document.querySelector('${cardSelector(index)}')?.dataset.state === '${state}'`;
-const SLOW_HOST = { speed: 30_000 };
+const SLOW_DOWNLOAD = { speed: 30_000 };
 
 /** Packages that are fetched ahead stay packed until they are needed. */
 async function fetchAhead(context: Context) {
   const { client } = context;
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   await client.run(
     id,
     `fetch('/student/api/downloaded-lessons').then(answer => answer.json()).then(({ data: [{ extInfo }] }) => {
@@ -41,10 +41,10 @@ async function fetchAhead(context: Context) {
 }
 
 async function downloadLesson({ client, photograph }: Context) {
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(3)');
   await client.until(id, `document.querySelectorAll('main li').length === 2`);
-  setFaults({ '*': SLOW_HOST });
+  setFaults({ '*': SLOW_DOWNLOAD });
   await client.click(id, `${cardSelector(1)} .button`);
   await client.until(id, `document.querySelector('${cardSelector(1)} progress')?.value > 0`);
   await photograph('lesson-coming');
@@ -57,7 +57,7 @@ async function downloadLesson({ client, photograph }: Context) {
 }
 
 async function recoverLesson({ client, photograph }: Context) {
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   setFaults({ 'seg-3.ts': { status: 404 } });
   await client.click(id, `${cardSelector(2)} .button`);
   await client.until(id, hasStateCode(2, 'failed'), 90_000);
@@ -70,7 +70,7 @@ async function recoverLesson({ client, photograph }: Context) {
 
 async function findLessons(context: Context) {
   const { client } = context;
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   await client.run(id, 'location.reload()');
   await client.until(id, `document.querySelector('nav .section:nth-of-type(3)') !== null`);
   await client.click(id, 'nav .section:nth-of-type(3)');
@@ -86,7 +86,7 @@ async function findLessons(context: Context) {
   return join('offlineFiles', 'video');
 }
 
-const COURSES = 'main section';
+const COURSE_SELECTOR = 'main section';
 
 async function startWithoutNetwork(context: Context) {
   const { service, photograph } = context;
@@ -94,7 +94,7 @@ async function startWithoutNetwork(context: Context) {
   await context.client.quit();
   context.restart();
   const { client } = context;
-  const { id } = await client.page(OFFLINE_HOME);
+  const { id } = await client.findPage(OFFLINE_HOME);
   await client.until(id, `document.querySelector('.user-info')?.textContent.includes('子涵')`);
   const askForNetworkScript = `new Promise(tell => {
     GLOBAL_BUS.once('check_is_online', tell);
@@ -108,46 +108,46 @@ async function startWithoutNetwork(context: Context) {
   await photograph('train');
   await client.click(id, '.cached');
   await client.click(id, '[role=tab]:nth-of-type(2)');
-  await client.until(id, `document.querySelectorAll('${COURSES}').length === 2`);
+  await client.until(id, `document.querySelectorAll('${COURSE_SELECTOR}').length === 2`);
   await photograph('train-lessons');
 }
 
 async function deleteLesson({ client }: Context) {
-  const { id } = await client.page(OFFLINE_HOME);
+  const { id } = await client.findPage(OFFLINE_HOME);
   const countElements = (selector: string) =>
     client.run(id, `document.querySelectorAll('${selector}').length`);
   // The question disappears when the mouse leaves the lesson. In a window that comes back, the display's own pointer
   // can cause that.
   await waitFor('a list without the lesson', 15_000, async () => {
-    if ((await countElements(COURSES)) === 1) return true;
+    if ((await countElements(COURSE_SELECTOR)) === 1) return true;
     await client.click(id, (await countElements('.delete-item')) ? '.delete-item' : '.delete');
     return false;
   });
   // Opens the list anew, so that it comes from the client and not from the page.
   await client.click(id, '[role=tab]:nth-of-type(1)');
   await client.click(id, '[role=tab]:nth-of-type(2)');
-  await client.until(id, `document.querySelectorAll('${COURSES}').length === 1`);
+  await client.until(id, `document.querySelectorAll('${COURSE_SELECTOR}').length === 1`);
 }
 
 async function comeHome({ client, service }: Context) {
   service.setReachable(true);
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
   await client.waitForAnnouncement('LOGIN');
 }
 
 /** The host of the home page doesn't answer. The films come from another host, so their download can be resumed. */
 async function takeUpLesson({ client, photograph }: Context) {
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(3)');
-  setFaults({ '*': SLOW_HOST });
+  setFaults({ '*': SLOW_DOWNLOAD });
   await client.click(id, `${cardSelector(1)} .button`);
   await client.until(id, `document.querySelector('${cardSelector(1)} progress')?.value > 0`);
   await client.click(id, `${cardSelector(1)} [aria-label^=暂停]`);
   await client.until(id, hasStateCode(1, 'paused'));
   holdHomePage(true);
   await client.run(id, `dispatchEvent(new Event('offline'))`);
-  await client.page(OFFLINE_HOME);
+  await client.findPage(OFFLINE_HOME);
   await client.click(id, '.cached');
   await client.click(id, '.start');
   await client.until(id, `document.querySelector('main li')?.innerText.includes('K/s')`);
@@ -157,8 +157,8 @@ async function takeUpLesson({ client, photograph }: Context) {
   setFaults({});
   await client.until(id, `document.querySelector('main [data-state]') === null`, 30_000);
   await client.click(id, '[role=tab]:nth-of-type(2)');
-  await client.until(id, `document.querySelectorAll('${COURSES}').length === 2`);
+  await client.until(id, `document.querySelectorAll('${COURSE_SELECTOR}').length === 2`);
   holdHomePage(false);
-  await client.page(HOME_PAGE);
+  await client.findPage(HOME_PAGE);
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
 }

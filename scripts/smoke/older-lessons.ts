@@ -1,7 +1,7 @@
 /** Lessons of former years, from the home page and without a network. Begins and ends on the home page. */
 import { strict as assert } from 'node:assert';
 import { readFile } from 'node:fs/promises';
-import { memoryOf } from '../../bench/processes';
+import { readMemoryMB } from '../../bench/processes';
 import { waitFor } from '../../driver/client';
 import { olderLessons } from '../../service/peers/older-lessons';
 import { updates } from '../../service/peers/updates';
@@ -12,7 +12,7 @@ export const olderLessonSteps: Step[] = [
   ['an older lesson plays, with each chat line at its second', playLesson],
   ['the question of the older lesson is answered again', answerQuestion],
   ['a newer client is offered during an older lesson, if a script asks for it', offerUpdate],
-  ['the older lesson resumes where the student left off', comeBack],
+  ['the older lesson resumes where the student left off', resumeLesson],
   ['an older lesson in three parts continues in its next room', changeRoom],
   ['an older lesson plays on while its service fails', playWithoutAnswers],
   ['older lessons are downloaded, one by one or as a course', downloadOlderLessons],
@@ -20,18 +20,22 @@ export const olderLessonSteps: Step[] = [
 ];
 
 const cardSelector = (index: number) => `main li:nth-of-type(${index})`;
-const ONE_PART = '/videoplayer?';
-const THREE_PARTS = '/videoplayer_tss?';
-const SECOND = `document.querySelector('video').currentTime`;
+const ONE_PART_PAGE = '/videoplayer?';
+const THREE_PARTS_PAGE = '/videoplayer_tss?';
+const SECOND_CODE = `document.querySelector('video').currentTime`;
 const isAfterCode = (second: number) => `document.querySelector('video')?.currentTime > ${second}`;
 
-export async function openOlderLesson({ client }: Context, index: number, address: string): Promise<number> {
-  const { id } = await client.page(HOME_PAGE);
+export async function openOlderLesson(
+  { client }: Context,
+  index: number,
+  addressPart: string,
+): Promise<number> {
+  const { id } = await client.findPage(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(4)');
   await untilEntryAllowed();
   await client.click(id, `${cardSelector(index)} .play`);
   noteEntry();
-  return (await client.page(address)).id;
+  return (await client.findPage(addressPart)).id;
 }
 
 export async function leave({ client }: Context, pageId: number): Promise<void> {
@@ -44,7 +48,7 @@ async function playLesson(context: Context) {
   const { client, photograph } = context;
   const strangeMessage = '<img src=x onerror="document.title=1">画好了';
   olderLessons.chatTexts = ['老师好！', strangeMessage, '<b>选 A</b>'];
-  const id = await openOlderLesson(context, 1, ONE_PART);
+  const id = await openOlderLesson(context, 1, ONE_PART_PAGE);
   await client.until(id, isAfterCode(9));
   await photograph('older-lesson');
   const [text, title] = (await client.run(
@@ -60,7 +64,7 @@ async function playLesson(context: Context) {
 }
 
 async function answerQuestion({ client, photograph }: Context) {
-  const { id } = await client.page(ONE_PART);
+  const { id } = await client.findPage(ONE_PART_PAGE);
   await client.until(id, `document.querySelector('.option') !== null`, 30_000);
   await client.click(id, '.card > .button');
   await client.until(id, `document.body.innerText.includes('不能提交，请完成作答！')`);
@@ -74,7 +78,7 @@ async function answerQuestion({ client, photograph }: Context) {
 }
 
 async function offerUpdate({ client, photograph }: Context) {
-  const { id } = await client.page(ONE_PART);
+  const { id } = await client.findPage(ONE_PART_PAGE);
   updates.offer = { forceUpdate: 0 };
   await client.run(id, `GLOBAL_BUS.emit('checkUpdate', false)`);
   await client.until(id, `document.body.innerText.includes('1、课堂画面更清晰了')`);
@@ -89,16 +93,16 @@ async function isTimeLogged(context: Context): Promise<boolean> {
   return texts.some(text => text.includes('inclass'));
 }
 
-async function comeBack(context: Context) {
+async function resumeLesson(context: Context) {
   const { client } = context;
-  const { id } = await client.page(ONE_PART);
-  const second = Number(await client.run(id, SECOND));
+  const { id } = await client.findPage(ONE_PART_PAGE);
+  const second = Number(await client.run(id, SECOND_CODE));
   await leave(context, id);
   await untilHome(context);
   await waitFor('the note of the time watched', 5000, () => isTimeLogged(context));
-  const roomPageId = await openOlderLesson(context, 1, ONE_PART);
+  const roomPageId = await openOlderLesson(context, 1, ONE_PART_PAGE);
   const resumedSecond = Number(
-    await client.until(roomPageId, `document.querySelector('video')?.videoWidth && ${SECOND}`),
+    await client.until(roomPageId, `document.querySelector('video')?.videoWidth && ${SECOND_CODE}`),
   );
   assert(Math.abs(resumedSecond - second) < 4, `left at ${second}, found at ${resumedSecond}`);
   await leave(context, roomPageId);
@@ -109,9 +113,9 @@ async function comeBack(context: Context) {
 /** Reads the controls by `textContent`, which also has the text of controls that have faded out. */
 async function changeRoom(context: Context) {
   const { client, photograph } = context;
-  const id = await openOlderLesson(context, 3, THREE_PARTS);
+  const id = await openOlderLesson(context, 3, THREE_PARTS_PAGE);
   await client.until(id, isAfterCode(1));
-  const memoryBeforeMB = memoryOf(client.process.pid!);
+  const memoryBeforeMB = readMemoryMB(client.process.pid!);
   await client.until(id, isAfterCode(2));
   await photograph('older-rooms');
   assert.equal(
@@ -125,7 +129,7 @@ async function changeRoom(context: Context) {
     `document.querySelector('.current').textContent.includes('课后辅导') && ${isAfterCode(1)}`,
   );
   // The teacher's picture is copied frame by frame from the film; the browser must not keep these copies in memory.
-  const growthMB = Math.round(memoryOf(client.process.pid!) - memoryBeforeMB);
+  const growthMB = Math.round(readMemoryMB(client.process.pid!) - memoryBeforeMB);
   assert(growthMB < 100, `it takes ${growthMB} MB more by now`);
   await leave(context, id);
   await untilHome(context);
@@ -135,7 +139,7 @@ async function playWithoutAnswers(context: Context) {
   const { client, photograph } = context;
   for (const fault of ['refusing', 'nonsense', 'silent'] as const) {
     olderLessons.fault = fault;
-    const id = await openOlderLesson(context, 2, THREE_PARTS);
+    const id = await openOlderLesson(context, 2, THREE_PARTS_PAGE);
     await client.until(id, isAfterCode(2));
     if (fault !== 'silent') await client.until(id, `document.body.innerText.includes('聊天记录暂时看不到')`);
     await photograph(`older-${fault}`);
@@ -146,7 +150,7 @@ async function playWithoutAnswers(context: Context) {
 }
 
 async function downloadOlderLessons({ client, service }: Context) {
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   const isThereCode = (index: number) =>
     `document.querySelector('${cardSelector(index)}')?.dataset.state === 'there'`;
   await client.click(id, `${cardSelector(1)} .button`);
@@ -168,7 +172,7 @@ async function playWithoutNetwork(context: Context) {
   await context.client.quit();
   context.restart();
   const { client } = context;
-  const { id } = await client.page(OFFLINE_HOME);
+  const { id } = await client.findPage(OFFLINE_HOME);
   await client.click(id, '.cached');
   await client.click(id, '[role=tab]:nth-of-type(2)');
   for (const [title, address] of [
@@ -181,7 +185,7 @@ async function playWithoutNetwork(context: Context) {
     await untilEntryAllowed();
     await client.run(id, `${rowCode}.querySelector('.go-play').click()`);
     noteEntry();
-    const roomPage = await client.page(address);
+    const roomPage = await client.findPage(address);
     await client.until(roomPage.id, isAfterCode(2));
     await client.until(roomPage.id, `document.body.innerText.includes('聊天记录暂时看不到')`);
     assert.equal(await client.run(roomPage.id, `document.querySelector('.lesson-name').innerText`), title);
@@ -192,6 +196,6 @@ async function playWithoutNetwork(context: Context) {
     await untilHome(context, OFFLINE_HOME);
   }
   service.setReachable(true);
-  const home = await client.page(HOME_PAGE);
+  const home = await client.findPage(HOME_PAGE);
   await client.until(home.id, `document.body.innerText.includes('今天也一起出发吧')`);
 }

@@ -14,16 +14,16 @@ export const olderWidgetSteps: Step[] = [
   ['after the exam the student reads which answers were right', readExam],
   ['the teacher ends an exam, and collects an unfinished paper', collectExam],
   ['an exam whose service fails says so, and can be tried again', failExam],
-  ['reading, course offers and marks work in an older class', lookBesides],
+  ['reading, course offers and marks work in an older class', tryOtherWidgets],
   ['a moment of an older lesson is marked, and found again', markMoment],
   ['the service for marks fails, and the lesson plays on', failMarks],
 ];
 
 const OLDER_CLASS = '/student/mix-room-live/older';
-const says = (text: string) => `document.body.innerText.includes('${text}')`;
+const hasTextCode = (text: string) => `document.body.innerText.includes('${text}')`;
 /** Whether the list has scrolled to its end, or stands still: while it moves, a click would miss. */
-const IS_AT_END = `(({ scrollTop, clientHeight, scrollHeight }) => scrollTop + clientHeight > scrollHeight - 2)(document.querySelector('.list'))`;
-const IS_AT_REST = `new Promise(done => {
+const IS_AT_END_CODE = `(({ scrollTop, clientHeight, scrollHeight }) => scrollTop + clientHeight > scrollHeight - 2)(document.querySelector('.list'))`;
+const IS_AT_REST_CODE = `new Promise(done => {
   const list = document.querySelector('.list');
   const { scrollTop } = list;
   setTimeout(() => done(scrollTop > 0 && list.scrollTop === scrollTop), 100);
@@ -32,11 +32,11 @@ const articleSelector = (number: number) => `article[data-number="${number}"]`;
 
 async function openClass(context: Context): Promise<number> {
   await enter(context, 'web');
-  return (await context.client.page(OLDER_CLASS)).id;
+  return (await context.client.findPage(OLDER_CLASS)).id;
 }
-async function leaveClass(context: Context, id: number): Promise<void> {
-  await context.client.click(id, 'header .leave');
-  await context.client.click(id, '.question .leave');
+async function leaveClass(context: Context, pageId: number): Promise<void> {
+  await context.client.click(pageId, 'header .leave');
+  await context.client.click(pageId, '.question .leave');
   await untilHome(context);
 }
 
@@ -53,9 +53,9 @@ async function answerQuestion(context: Context) {
   await client.until(id, `document.querySelector('.credit-score.shown') !== null`);
   await photograph('class-answer');
   await client.click(id, '.result .close');
-  await client.until(id, says('秒后自动关闭'));
+  await client.until(id, hasTextCode('秒后自动关闭'));
   await photograph('class-thanks');
-  await client.until(id, `!${says('秒后自动关闭')}`);
+  await client.until(id, `!${hasTextCode('秒后自动关闭')}`);
   await leaveClass(context, id);
 }
 
@@ -67,7 +67,7 @@ async function answerExam(context: Context) {
   EXAM_QUESTIONS[1]!.title = STRANGE_TITLE;
   beginExam();
   const id = await openClass(context);
-  await client.until(id, says('立即答题'));
+  await client.until(id, hasTextCode('立即答题'));
   await photograph('exam-start');
   await client.click(id, '.before-exam .button');
   await client.until(id, `document.querySelectorAll('.in-exam .cell').length === 7`);
@@ -90,7 +90,7 @@ async function answerExam(context: Context) {
 
   // The student leaves the paper, and the class, and finds the answers again.
   await client.click(id, '.class-exam .close');
-  await client.until(id, says('确定要直接退出吗？'));
+  await client.until(id, hasTextCode('确定要直接退出吗？'));
   await client.click(id, '.in-exam [role=dialog] footer button:last-child');
   await waitFor('kept answers', 5000, async () => classExam.examlist.length === 7);
   await client.until(id, `document.querySelector('#examBtn').innerText.startsWith('测试已进行')`);
@@ -98,11 +98,11 @@ async function answerExam(context: Context) {
   await client.until(id, `document.querySelectorAll('.in-exam .cell.done').length === 3`);
 
   await client.click(id, '.in-exam .cell:nth-of-type(7)');
-  await client.until(id, IS_AT_END);
+  await client.until(id, IS_AT_END_CODE);
   await client.click(id, `${articleSelector(7)} .option:nth-of-type(2)`);
   await photograph('exam-gaps');
   await client.click(id, 'aside .button');
-  await client.until(id, says('还有3道题未作答，确认提交试卷吗？'));
+  await client.until(id, hasTextCode('还有3道题未作答，确认提交试卷吗？'));
   await photograph('exam-question');
   await client.click(id, '.in-exam [role=dialog] footer button:last-child');
   await client.until(id, `document.querySelector('.after-exam .rank')?.innerText === 'A'`);
@@ -113,14 +113,14 @@ async function answerExam(context: Context) {
 async function readExam(context: Context) {
   const { client, photograph } = context;
   const id = await openClass(context);
-  await client.until(id, says('课后可以查看堂堂测结果'));
+  await client.until(id, hasTextCode('课后可以查看堂堂测结果'));
   await client.click(id, '.class-exam .close');
   await client.click(id, '.review');
   await client.click(id, '.class-exam:nth-of-type(2) .cell:nth-of-type(6)');
-  await client.until(id, says('未作答'));
-  await client.until(id, IS_AT_REST);
+  await client.until(id, hasTextCode('未作答'));
+  await client.until(id, IS_AT_REST_CODE);
   await client.click(id, `${articleSelector(6)} .mark`);
-  await client.until(id, says('已添加错题本'));
+  await client.until(id, hasTextCode('已添加错题本'));
   await photograph('exam-review');
   assert.deepEqual(classExam.notebookTids, ['e6_1']);
   await leaveClass(context, id);
@@ -134,7 +134,7 @@ async function collectExam(context: Context) {
   await client.click(id, `${articleSelector(1)} .option:nth-of-type(2)`);
   classExam.fault = 'refusing';
   classExam.status = 2;
-  await client.until(id, says('网络状态不佳，提交失败'));
+  await client.until(id, hasTextCode('网络状态不佳，提交失败'));
   await photograph('exam-not-collected');
   classExam.fault = undefined;
   await client.click(id, '.in-exam [role=dialog] footer button:last-child');
@@ -150,7 +150,7 @@ async function failExam(context: Context) {
     classExam.fault = fault;
     await client.until(id, `document.querySelector('.before-exam .button:enabled') !== null`);
     await client.click(id, '.before-exam .button');
-    await client.until(id, `${says('提交失败，请重试')} && ${says('点击重试')}`, 15_000);
+    await client.until(id, `${hasTextCode('提交失败，请重试')} && ${hasTextCode('点击重试')}`, 15_000);
   }
   classExam.fault = undefined;
   await client.click(id, '.before-exam .button');
@@ -158,12 +158,12 @@ async function failExam(context: Context) {
   await leaveClass(context, id);
 }
 
-async function lookBesides(context: Context) {
+async function tryOtherWidgets(context: Context) {
   const { client, photograph } = context;
   const id = await openClass(context);
   await client.click(id, '.class-exam .close');
   await client.click(id, '.reading');
-  await client.until(id, says('The seeds travel with the wind.'));
+  await client.until(id, hasTextCode('The seeds travel with the wind.'));
   await photograph('read-after');
   await client.click(id, '.new-sub .close');
   await client.click(id, '.courses');
@@ -174,7 +174,7 @@ async function lookBesides(context: Context) {
   );
   await client.until(id, `document.querySelector('.slide-subject ul').getAnimations().length === 0`);
   await client.click(id, '.slide-subject li:last-child .button');
-  await client.until(id, says('已经加入选课单'));
+  await client.until(id, hasTextCode('已经加入选课单'));
   await photograph('other-courses');
   await client.click(id, '.slide-subject .close');
 
@@ -189,26 +189,26 @@ async function lookBesides(context: Context) {
 }
 
 const MARKED_LESSON = '/student/lesson/marked';
-const SECOND = `document.querySelector('video').currentTime`;
+const SECOND_CODE = `document.querySelector('video').currentTime`;
 
 /** Presses a button of the controls, which appear when the pointer moves. */
-async function press({ client }: Context, id: number, label: string): Promise<void> {
-  await client.click(id, '.lesson-name');
-  await client.until(id, `getComputedStyle(document.querySelector('.bars')).transform === 'none'`);
-  await client.click(id, `button[aria-label=${label}]`);
+async function clickControl({ client }: Context, pageId: number, label: string): Promise<void> {
+  await client.click(pageId, '.lesson-name');
+  await client.until(pageId, `getComputedStyle(document.querySelector('.bars')).transform === 'none'`);
+  await client.click(pageId, `button[aria-label=${label}]`);
 }
 
 async function markMoment(context: Context) {
   const { client, photograph } = context;
   const id = await openOlderLesson(context, 4, MARKED_LESSON);
   await client.until(id, `document.querySelector('video')?.currentTime > 3`);
-  const second = Number(await client.run(id, SECOND));
-  await press(context, id, '标记');
-  await client.until(id, says('标记成功，你还可以添加标签'));
+  const second = Number(await client.run(id, SECOND_CODE));
+  await clickControl(context, id, '标记');
+  await client.until(id, hasTextCode('标记成功，你还可以添加标签'));
   await client.until(id, `document.querySelector('.panel img').naturalWidth > 0`);
   await photograph('mark-panel');
   await client.click(id, '.tag');
-  await client.until(id, says('可在【回放】或【我的标记】中查看标记处回放'));
+  await client.until(id, hasTextCode('可在【回放】或【我的标记】中查看标记处回放'));
   await photograph('first-mark');
   await client.click(id, '.video-marks [role=dialog] footer button');
   const [mark] = marks.list;
@@ -216,34 +216,34 @@ async function markMoment(context: Context) {
   assert.equal(mark.titletype, 1);
 
   await client.run(id, `document.querySelector('video').currentTime = 60`);
-  await press(context, id, '我的标记');
+  await clickControl(context, id, '我的标记');
   await client.until(id, `document.querySelector('.mark-list img')?.naturalWidth > 0`);
   await photograph('marks');
   await client.click(id, '.mark-list .picture');
-  await client.until(id, `${SECOND} < 30`);
+  await client.until(id, `${SECOND_CODE} < 30`);
   await client.click(id, '.mark-list .delete');
   await client.click(id, '.mark-list .really');
-  await client.until(id, says('这节课还没有标记'));
+  await client.until(id, hasTextCode('这节课还没有标记'));
   assert.deepEqual(marks.list, []);
 }
 
 async function failMarks(context: Context) {
   const { client, photograph } = context;
-  const { id } = await client.page(MARKED_LESSON);
+  const { id } = await client.findPage(MARKED_LESSON);
   for (const fault of ['refusing', 'nonsense', 'silent'] as const) {
     marks.fault = fault;
-    await press(context, id, '我的标记');
-    await client.until(id, says('标记暂时看不到，课程可以照常看'));
+    await clickControl(context, id, '我的标记');
+    await client.until(id, hasTextCode('标记暂时看不到，课程可以照常看'));
     await client.run(id, `document.querySelector('.live-toast').remove()`);
-    await press(context, id, '标记');
-    await client.until(id, says('点击重试，可继续标记该处重点'));
+    await clickControl(context, id, '标记');
+    await client.until(id, hasTextCode('点击重试，可继续标记该处重点'));
     await photograph(`marks-${fault}`);
     await client.click(id, '.video-marks [role=dialog] footer button');
   }
   marks.fault = undefined;
-  const second = Number(await client.run(id, SECOND));
-  await client.until(id, `${SECOND} > ${second}`);
+  const second = Number(await client.run(id, SECOND_CODE));
+  await client.until(id, `${SECOND_CODE} > ${second}`);
   await leave(context, id);
   await untilHome(context);
-  await client.click((await client.page(HOME_PAGE)).id, 'nav .section:nth-of-type(1)');
+  await client.click((await client.findPage(HOME_PAGE)).id, 'nav .section:nth-of-type(1)');
 }

@@ -17,7 +17,7 @@ export const overlaySteps: Step[] = [
   ['the help centre ends a question that hangs', askForHelp],
   ["overlays that fail or crash don't cover the lesson", openNonsense],
   ['the student leaves the class with the overlays', leaveByPage],
-  ['overlays use the theme of their lesson', seeTheme],
+  ['overlays use the theme of their lesson', checkTheme],
   ['the student leaves the lesson with the theme', leaveByPage],
 ];
 
@@ -39,9 +39,10 @@ const PHOTO_DELAYS_MS: Partial<Record<OverlayName, number>> = {
 };
 const CLOSE_LIMIT_MS = 20_000;
 
-let classId = '';
-const getTeacher = () => classServer.getRoom(classId);
-const show = (name: OverlayName) => getTeacher().send({ sig_no: SIGNAL.overlay, data: overlaySignals[name] });
+let liveRoomId = '';
+const getClassRoom = () => classServer.getRoom(liveRoomId);
+const showOverlay = (name: OverlayName) =>
+  getClassRoom().send({ sig_no: SIGNAL.overlay, data: overlaySignals[name] });
 
 async function findOverlays({ client }: Context) {
   const views = (await client.windows()).flatMap(window => window.views);
@@ -54,15 +55,15 @@ const untilGone = (context: Context) =>
   );
 
 /** Waits for an overlay with a size: the board of the groups keeps its view, without a size, while it isn't shown. */
-async function whenOpened(context: Context): Promise<number> {
+async function findOpenedOverlay(context: Context): Promise<number> {
   const { id } = await waitFor('an overlay', 15_000, async () =>
     (await findOverlays(context)).find(({ bounds, isLoading }) => bounds.width > 0 && !isLoading),
   );
   return id;
 }
 
-async function whenDrawn(context: Context): Promise<number> {
-  const id = await whenOpened(context);
+async function findDrawnOverlay(context: Context): Promise<number> {
+  const id = await findOpenedOverlay(context);
   await context.client.until(id, `document.querySelector('svg, section, img') !== null`);
   return id;
 }
@@ -70,35 +71,35 @@ async function whenDrawn(context: Context): Promise<number> {
 async function joinClass(context: Context, theme = '') {
   const { client } = context;
   await enter(context, 'live', theme);
-  const { id, url } = await client.page(CLASSROOM, 30_000);
-  classId = new URL(url).searchParams.get('liveRoomId')!;
+  const { id, url } = await client.findPage(CLASSROOM, 30_000);
+  liveRoomId = new URL(url).searchParams.get('liveRoomId')!;
   await client.until(id, `document.body.innerText.includes('林老师')`);
   await waitFor('the line to the class', 15_000, async () => classServer.state.students > 0);
-  getTeacher().stop();
+  getClassRoom().stop();
 }
 
 async function watchOverlays(context: Context) {
   const { client, photograph } = context;
-  const { id } = await client.page(CLASSROOM);
-  for (const [name, photoDelay] of Object.entries(PHOTO_DELAYS_MS)) {
-    show(name as OverlayName);
-    await whenDrawn(context);
-    await delay(photoDelay);
+  const { id } = await client.findPage(CLASSROOM);
+  for (const [name, photoDelayMs] of Object.entries(PHOTO_DELAYS_MS)) {
+    showOverlay(name as OverlayName);
+    await findDrawnOverlay(context);
+    await delay(photoDelayMs);
     await photograph(`overlay-${name}`);
     if (name === '老师点赞') await clickLesson(context);
     await client.run(id, `EV2Client.invokeEmitOn.emit('closeAllUiBv')`);
     await untilGone(context);
   }
   // All of them at the same time: each has to end by itself.
-  for (const name of Object.keys(PHOTO_DELAYS_MS)) show(name as OverlayName);
-  show('得到称号');
-  await whenDrawn(context);
+  for (const name of Object.keys(PHOTO_DELAYS_MS)) showOverlay(name as OverlayName);
+  showOverlay('得到称号');
+  await findDrawnOverlay(context);
   await untilGone(context);
 }
 
 /** Clicks the page through an overlay without buttons, at a place that no question of the lesson covers. */
 async function clickLesson({ client }: Context) {
-  const { id } = await client.page(CLASSROOM);
+  const { id } = await client.findPage(CLASSROOM);
   await client.run(
     id,
     `addEventListener('click', () => { document.title = 'clicked'; }, { once: true }); true`,
@@ -109,14 +110,14 @@ async function clickLesson({ client }: Context) {
 
 async function followEnergy(context: Context) {
   const { client, photograph } = context;
-  show('能量比赛');
-  const id = await whenDrawn(context);
+  showOverlay('能量比赛');
+  const id = await findDrawnOverlay(context);
   await photograph('energy-contest');
   await client.click(id, '.tab');
   const readWidth = async () => (await findOverlays(context))[0]!.bounds.width;
   await waitFor('the folded board', 5000, async () => (await readWidth()) === 25);
   await photograph('energy-folded');
-  show('能量结果');
+  showOverlay('能量结果');
   await client.until(id, `document.querySelector('.badge') !== null`);
   await delay(2500);
   await photograph('energy-result');
@@ -124,25 +125,25 @@ async function followEnergy(context: Context) {
 }
 
 /** Overlays get the colours of the lesson's theme, and its animations, whose pictures lie on the disk. */
-async function seeTheme(context: Context) {
+async function checkTheme(context: Context) {
   const { client, photograph } = context;
   await joinClass(context, 'ocean');
-  show('答对了');
-  const id = await whenDrawn(context);
+  showOverlay('答对了');
+  const id = await findDrawnOverlay(context);
   const isFromDiskCode = `picture.href.baseVal.startsWith('file:') && picture.getBoundingClientRect().width > 0`;
   await client.until(id, `[...document.querySelectorAll('.up image')].some(picture => ${isFromDiskCode})`);
   await delay(2000);
   await photograph('themed-feedback');
   await untilGone(context);
-  show('错题提醒');
-  const tipPageId = await whenDrawn(context);
+  showOverlay('错题提醒');
+  const tipPageId = await findDrawnOverlay(context);
   await client.until(
     tipPageId,
     `[...document.querySelectorAll('.bird image')].some(picture => ${isFromDiskCode})`,
   );
   await untilGone(context);
-  show('帮助中心');
-  const helpPageId = await whenDrawn(context);
+  showOverlay('帮助中心');
+  const helpPageId = await findDrawnOverlay(context);
   const colourCode = `getComputedStyle(document.querySelector('p button')).backgroundColor`;
   assert.equal(await client.run(helpPageId, colourCode), 'rgb(47, 143, 201)');
   await client.click(helpPageId, '.cross');
@@ -152,8 +153,8 @@ async function seeTheme(context: Context) {
 async function photographDrawing(context: Context) {
   const { client, photograph } = context;
   const previousPhotoCount = photos.length;
-  show('拍照上传');
-  const id = await whenOpened(context);
+  showOverlay('拍照上传');
+  const id = await findOpenedOverlay(context);
   await client.until(id, `document.querySelector('video')?.videoWidth > 0`);
   await photograph('camera');
   await client.click(id, '.primary');
@@ -167,21 +168,21 @@ async function photographDrawing(context: Context) {
   assert.equal(photos.length, previousPhotoCount + 1);
 
   // The overlay must release the camera, too, when the lesson closes it.
-  const classroom = await client.page(CLASSROOM);
+  const roomPage = await client.findPage(CLASSROOM);
   const listenScript = `EV2Client.invokeEmitOn.on('cameraRelease', () => { document.title = 'released'; }); true`;
-  await client.run(classroom.id, listenScript);
-  show('拍照上传');
-  await client.until(await whenOpened(context), `document.querySelector('video')?.videoWidth > 0`);
-  await client.run(classroom.id, `EV2Client.invokeEmitOn.emit('closeAllUiBv')`);
-  await client.until(classroom.id, `document.title === 'released'`);
+  await client.run(roomPage.id, listenScript);
+  showOverlay('拍照上传');
+  await client.until(await findOpenedOverlay(context), `document.querySelector('video')?.videoWidth > 0`);
+  await client.run(roomPage.id, `EV2Client.invokeEmitOn.emit('closeAllUiBv')`);
+  await client.until(roomPage.id, `document.title === 'released'`);
   await untilGone(context);
 }
 
 async function askForHelp(context: Context) {
   const { client, photograph } = context;
-  const classroom = await client.page(CLASSROOM);
-  await client.click(classroom.id, '.help');
-  const id = await whenDrawn(context);
+  const roomPage = await client.findPage(CLASSROOM);
+  await client.click(roomPage.id, '.help');
+  const id = await findDrawnOverlay(context);
   await photograph('help-centre');
   await client.click(id, 'p:nth-of-type(2) button');
   await untilGone(context);
@@ -197,10 +198,10 @@ async function openNonsense(context: Context) {
     { open: 'resultFeedback', record: { type: 'x', appConfig: 3 } },
     { open: 'screenShotAnimation', record: {} },
   ];
-  for (const data of nonsense) getTeacher().send({ sig_no: SIGNAL.overlay, data });
-  await whenOpened(context);
+  for (const data of nonsense) getClassRoom().send({ sig_no: SIGNAL.overlay, data });
+  await findOpenedOverlay(context);
   await untilGone(context);
-  show('帮助中心');
-  await context.client.crash(await whenDrawn(context));
+  showOverlay('帮助中心');
+  await context.client.crash(await findDrawnOverlay(context));
   await untilGone(context);
 }

@@ -5,15 +5,15 @@ import { classServer } from '../../service/peers/class';
 import { CLASSROOM, type Context } from './context';
 
 /** Finds the page of the classroom that is open, and the same class on the class server. */
-export async function openClass({ client }: Context) {
-  const { id, url } = await client.page(CLASSROOM, 30_000);
+export async function findClass({ client }: Context) {
+  const { id, url } = await client.findPage(CLASSROOM, 30_000);
   return { id, room: classServer.getRoom(new URL(url).searchParams.get('liveRoomId')!) };
 }
 
 /** Sends a chat message from the teacher. Resolves with the time until the student's page shows it. */
 async function sendChat(context: Context, text: string, limitMs?: number): Promise<string> {
   const { client } = context;
-  const { id, room } = await openClass(context);
+  const { id, room } = await findClass(context);
   const startTime = performance.now();
   room.send({ sig_no: SIGNAL.chat, data: { name: '林老师', text } }, 'NORMAL');
   await client.until(id, `document.body.innerText.includes('${text}')`, limitMs);
@@ -24,7 +24,7 @@ async function sendChat(context: Context, text: string, limitMs?: number): Promi
 export const untilConnectedOnce = () =>
   waitFor('one line for one student', 20_000, async () => classServer.studentCount === 1);
 
-export async function loseConnection(context: Context) {
+export async function cutConnection(context: Context) {
   await untilConnectedOnce();
   const firstDelayText = await sendChat(context, '大家能听到吗？');
   classServer.drop();

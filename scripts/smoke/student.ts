@@ -13,7 +13,14 @@ import { analyticsSteps } from './analytics';
 import { badHostSteps } from './bad-hosts';
 import { bridgeSteps } from './bridge';
 import { classroomSteps } from './classrooms';
-import { type Context, FILLS_WINDOW, HOME_PAGE, listStoredFiles, type Step, waitForRequest } from './context';
+import {
+  type Context,
+  FILLS_WINDOW_CODE,
+  HOME_PAGE,
+  listStoredFiles,
+  type Step,
+  waitForRequest,
+} from './context';
 import { devtoolsSteps } from './devtools';
 import { homeSteps } from './home';
 import { installedSteps } from './installed';
@@ -31,7 +38,7 @@ import { windowSteps } from './windows';
 const TEL = '13800138006';
 
 /** The student uses a new client, and starts it again. Afterwards the student is signed in, on the home page. */
-const beginning: Step[] = [
+const startSteps: Step[] = [
   ['the launch window opens', openOlderLaunchWindow],
   ['the home page replaces the launch window', openHomePage],
   ['the client has announced the stages of its start in order', checkAnnouncements],
@@ -39,21 +46,21 @@ const beginning: Step[] = [
   ['the student quits by the close button of the home page', quit],
   ['the next start uses the newer window manager', startWithNewerWindows],
   ['the home window opens while the home page is still loading', showUnfinishedHomeWindow],
-  ['the student is still signed in', findSignedIn],
+  ['the student is still signed in', checkStillSignedIn],
   ...networkSteps,
 ];
 
-const atHome: Step[] = [
+const atHomeSteps: Step[] = [
   ['the student looks at practice and downloads', lookAround],
   ...practiceSteps,
-  ['a second start passes its link to the running client', startAgain],
+  ['a second start passes its link to the running client', startSecondClient],
   ['the home window is maximised and restored', maximise],
   ...homeSteps,
   ...offlineSteps,
   ...olderLessonSteps,
 ];
 
-const inClass: Step[] = [
+const inClassSteps: Step[] = [
   ...classroomSteps,
   ...olderWidgetSteps,
   ...lessonSteps,
@@ -65,7 +72,7 @@ const inClass: Step[] = [
 ];
 
 /** Checks what the client has stored and reported during the steps before. */
-const ending: Step[] = [
+const endSteps: Step[] = [
   ['the student signs out', signOut],
   ['another student signs in, and gets a changed switch', signInWithChangedSwitch],
   ['the student quits again', quit],
@@ -75,18 +82,24 @@ const ending: Step[] = [
 ];
 
 /** These start clients of their own. */
-const otherClients: Step[] = [...installedSteps, ...badHostSteps, ...updateSteps, ...devtoolsSteps];
+const otherClientSteps: Step[] = [...installedSteps, ...badHostSteps, ...updateSteps, ...devtoolsSteps];
 
-export const steps: Step[] = [...beginning, ...atHome, ...inClass, ...ending, ...otherClients];
+export const steps: Step[] = [
+  ...startSteps,
+  ...atHomeSteps,
+  ...inClassSteps,
+  ...endSteps,
+  ...otherClientSteps,
+];
 
 /**
  * The same steps in parts that need nothing of each other, so that they can run side by side. `npm test` runs those that
  * `scripts/test.ts` lists.
  */
 export const parts: Readonly<Record<string, Step[]>> = {
-  home: [...beginning, ...atHome, ...ending],
-  class: [...beginning, ...inClass, ...ending],
-  clients: otherClients,
+  home: [...startSteps, ...atHomeSteps, ...endSteps],
+  class: [...startSteps, ...inClassSteps, ...endSteps],
+  clients: otherClientSteps,
 };
 
 /** The home page is held back, so that the launch window stays. */
@@ -127,23 +140,23 @@ async function photographLaunchWindow({ client, photograph }: Context, address: 
   if (!pictures.some(file => file.endsWith(`-${id}.png`))) return 'gone before its picture was taken';
 }
 
-async function findSignedIn({ client, photograph }: Context) {
-  const { id } = await client.page(HOME_PAGE);
+async function checkStillSignedIn({ client, photograph }: Context) {
+  const { id } = await client.findPage(HOME_PAGE);
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
-  await client.until(id, FILLS_WINDOW);
+  await client.until(id, FILLS_WINDOW_CODE);
   await client.waitForAnnouncement('LOGIN');
   await photograph('newer-home');
 }
 
 async function openHomePage({ client, photograph }: Context) {
   const { uptimeMs } = await client.waitForAnnouncement('APP_INDEXED_LAUNCHED');
-  const page = await client.page(HOME_PAGE);
+  const page = await client.findPage(HOME_PAGE);
   await client.until(page.id, `document.querySelector('[name=tel]') !== null`);
   await client.until(
     page.id,
     `performance.getEntriesByType('resource').some(({ name }) => name.endsWith('.jpg'))`,
   );
-  await client.until(page.id, FILLS_WINDOW);
+  await client.until(page.id, FILLS_WINDOW_CODE);
   // The launch window stays until the home page is drawn.
   await waitFor('the home window alone', 5000, async () => {
     const visibleWindows = (await client.windows()).filter(({ isVisible }) => isVisible);
@@ -164,7 +177,7 @@ async function checkAnnouncements({ client }: Context) {
 }
 
 async function signIn({ client, service, photograph }: Context) {
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   await client.type(id, '[name=tel]', TEL);
   await client.type(id, '[name=code]', '2468');
   await client.click(id, 'form .button');
@@ -177,7 +190,7 @@ async function signIn({ client, service, photograph }: Context) {
 }
 
 async function lookAround({ client, photograph }: Context) {
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   await client.click(id, 'nav .section:nth-of-type(2)');
   await client.until(id, `document.querySelectorAll('main li').length === 3`);
   await photograph('practice');
@@ -187,19 +200,19 @@ async function lookAround({ client, photograph }: Context) {
   await client.click(id, 'nav .section:nth-of-type(1)');
 }
 
-async function startAgain({ client, env, photograph }: Context) {
+async function startSecondClient({ client, env, photograph }: Context) {
   const secondClient = spawn(process.execPath, [join(APP_ROOT, 'main.js'), 'velmora://open?from=link'], {
     env,
   });
   const exitCode = await new Promise(resolve => secondClient.once('exit', resolve));
   assert.equal(exitCode, 0);
-  const page = await client.page('from=link');
+  const page = await client.findPage('from=link');
   await client.until(page.id, `document.body.innerText.includes('今天也一起出发吧')`);
   await photograph('link');
 }
 
 async function maximise({ client }: Context) {
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   const readWidth = () => client.run(id, 'innerWidth') as Promise<number>;
   const previousWidth = await readWidth();
   await client.click(id, '[aria-label=最大化]');
@@ -212,7 +225,7 @@ async function maximise({ client }: Context) {
 }
 
 async function signOut({ client }: Context) {
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   await client.click(id, '.sign-out');
   await client.click(id, '[role=dialog] .leave');
   await client.waitForAnnouncement('LOGOUT');
@@ -222,7 +235,7 @@ async function signOut({ client }: Context) {
 /** Signs in another student, because the client fetches the switches only once for each student until it ends. */
 async function signInWithChangedSwitch({ client, service }: Context) {
   settings.switches.rtcUseDOH1 = 1;
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   await client.type(id, '[name=tel]', '13800138007');
   await client.type(id, '[name=code]', '2468');
   const previousRequestCount = service.requests.length;
@@ -236,7 +249,7 @@ async function signInWithChangedSwitch({ client, service }: Context) {
 }
 
 async function quit({ client }: Context) {
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   // The page may be gone before the click is answered.
   await client.click(id, '[aria-label=关闭]').catch(() => {});
   await waitFor('the end of the client', 15_000, async () => client.process.exitCode !== null);
@@ -260,13 +273,13 @@ async function checkPrivacy({ homeFolder }: Context) {
   // Windows itself keeps other users out of a user's folders.
   if (process.platform === 'win32') return 'by the system';
   // Files of a cleared cache may still be vanishing, which makes the listing fail.
-  const files = await waitFor('files at rest', 10_000, () =>
+  const paths = await waitFor('files at rest', 10_000, () =>
     readdir(homeFolder, { recursive: true }).catch(() => undefined),
   );
-  const readableByOthers = files.filter(path => {
+  const exposedPaths = paths.filter(path => {
     const stats = lstatSync(join(homeFolder, path), { throwIfNoEntry: false });
     return stats?.isFile() && (stats.mode & 0o077) !== 0;
   });
-  assert.deepEqual(readableByOthers, []);
-  return `${files.length} files and folders`;
+  assert.deepEqual(exposedPaths, []);
+  return `${paths.length} files and folders`;
 }

@@ -19,7 +19,7 @@ const steps: Step[] = [
 /** On Linux only: elsewhere the system's own opener would start the file that the stand-in offers as an installer. */
 export const updateSteps = process.platform === 'linux' ? steps : [];
 
-const OLDER_PAGE = '/static/update/';
+const OLDER_UPDATE_PAGE = '/static/update/';
 const UPDATE_PAGE = '/pages/update/';
 const REPORT_PATH = '/oskalui/switch/reported';
 const TEL = '13800138008';
@@ -44,13 +44,13 @@ async function withClient(
 }
 
 async function signIn(client: DrivenClient) {
-  const { id } = await client.page(HOME_PAGE);
+  const { id } = await client.findPage(HOME_PAGE);
   await client.type(id, '[name=tel]', TEL);
   await client.type(id, '[name=code]', '2468');
   await client.click(id, 'form .button');
 }
 
-const says = (text: string) => `document.querySelector('footer').innerText.includes('${text}')`;
+const hasFooterTextCode = (text: string) => `document.querySelector('footer').innerText.includes('${text}')`;
 
 const isHomeVisible = async (client: DrivenClient) =>
   (await client.windows()).some(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE));
@@ -68,8 +68,8 @@ async function failEachWay(context: Context) {
   const previousReportCount = findReports(context.service).length;
   updates.offer = { forceUpdate: 0 };
   await withClient(context, async (client, desktop) => {
-    const { id } = await client.page(UPDATE_PAGE);
-    await client.until(id, says('跳过更新'));
+    const { id } = await client.findPage(UPDATE_PAGE);
+    await client.until(id, hasFooterTextCode('跳过更新'));
     await waitFor('the offer alone', 5000, async () => !(await isHomeVisible(client)));
     await context.photograph('update-offered', client);
 
@@ -79,15 +79,15 @@ async function failEachWay(context: Context) {
     await context.photograph('update-coming', client);
     // The client asks for the rest, and is refused.
     updates.fileFaults = { status: 404 };
-    await client.until(id, says('下载失败'));
+    await client.until(id, hasFooterTextCode('下载失败'));
     await context.photograph('update-failed', client);
     await client.click(id, '.button');
-    await client.until(id, says('下载失败'));
+    await client.until(id, hasFooterTextCode('下载失败'));
 
-    await desktop.decline(true);
+    await desktop.setDeclining(true);
     updates.fileFaults = {};
     await client.click(id, '.button');
-    await client.until(id, says('安装程序没有打开'));
+    await client.until(id, hasFooterTextCode('安装程序没有打开'));
     await context.photograph('installer-declined', client);
     await client.click(id, 'a');
     await waitFor('the installer in the browser', 5000, async () =>
@@ -101,40 +101,40 @@ async function failEachWay(context: Context) {
 
 async function skipOnTheWayToClass(context: Context) {
   await withClient(context, async client => {
-    const { id } = await client.page(HOME_PAGE);
+    const { id } = await client.findPage(HOME_PAGE);
     await client.waitForAnnouncement('LOGIN');
     updates.offer = { forceUpdate: 0 };
     await client.until(id, `document.querySelector('li.open .button:not(:disabled)') !== null`);
     await client.run(id, `document.querySelector('li.open[data-kind=live] .button').click()`);
-    const offer = await client.page(UPDATE_PAGE);
+    const offerPage = await client.findPage(UPDATE_PAGE);
     await waitFor('the offer alone', 5000, async () => !(await isHomeVisible(client)));
-    await client.until(offer.id, says('跳过更新'));
+    await client.until(offerPage.id, hasFooterTextCode('跳过更新'));
     await context.photograph('update-before-class', client);
-    await client.click(offer.id, '.skip');
-    const room = await client.page(CLASSROOM);
-    await client.until(room.id, `document.body.innerText.includes('林老师')`);
+    await client.click(offerPage.id, '.skip');
+    const roomPage = await client.findPage(CLASSROOM);
+    await client.until(roomPage.id, `document.body.innerText.includes('林老师')`);
     assert(!(await client.windows()).some(({ url }) => url.includes(UPDATE_PAGE)));
   });
 }
 
-const HAS_CROSS = `document.querySelector('.update-version .close') !== null`;
+const HAS_CROSS_CODE = `document.querySelector('.update-version .close') !== null`;
 
 async function upgradeByPage(context: Context) {
   await withClient(context, async (client, desktop) => {
-    const { id } = await client.page(HOME_PAGE);
+    const { id } = await client.findPage(HOME_PAGE);
     await client.click(id, 'nav .section:nth-of-type(4)');
-    const shows = (text: string) => `document.body.innerText.includes('${text}')`;
+    const hasTextCode = (text: string) => `document.body.innerText.includes('${text}')`;
     await client.click(id, '.check-update');
-    await client.until(id, shows('播放器已是最新版'));
+    await client.until(id, hasTextCode('播放器已是最新版'));
     updates.offer = { forceUpdate: 1 };
     updates.fileFaults = { status: 404 };
     await client.click(id, '.check-update');
-    await client.until(id, shows('1、课堂画面更清晰了'));
+    await client.until(id, hasTextCode('1、课堂画面更清晰了'));
     await context.photograph('older-prompt', client);
     await client.click(id, '.update-version .button');
-    assert(!(await client.run(id, HAS_CROSS)), 'a forced update has no cross');
-    await client.until(id, shows('更新失败, 请重试下载'), 60_000);
-    assert(await client.run(id, HAS_CROSS), 'a student whose update fails can go on');
+    assert(!(await client.run(id, HAS_CROSS_CODE)), 'a forced update has no cross');
+    await client.until(id, hasTextCode('更新失败, 请重试下载'), 60_000);
+    assert(await client.run(id, HAS_CROSS_CODE), 'a student whose update fails can go on');
     updates.fileFaults = {};
     await client.click(id, '.update-version .button');
     await waitFor('the end of the client', 20_000, async () => client.process.exitCode !== null);
@@ -147,7 +147,7 @@ async function upgradeWithOlderWindows(context: Context) {
   updates.offer = { forceUpdate: 1 };
   return withClient(context, async (client, desktop) => {
     await signIn(client);
-    return upgrade(context, client, desktop, OLDER_PAGE);
+    return upgrade(context, client, desktop, OLDER_UPDATE_PAGE);
   });
 }
 
@@ -164,8 +164,8 @@ async function upgrade(
   pageAddress: string,
 ) {
   const previousReportCount = findReports(service).length;
-  const { id } = await client.page(pageAddress);
-  await client.until(id, `${says('立即升级')} && !${says('跳过更新')}`);
+  const { id } = await client.findPage(pageAddress);
+  await client.until(id, `${hasFooterTextCode('立即升级')} && !${hasFooterTextCode('跳过更新')}`);
   await photograph('update-forced', client);
   await client.click(id, '.button');
   await waitFor('the end of the client', 20_000, async () => client.process.exitCode !== null);

@@ -13,7 +13,7 @@ export const windowSteps: Step[] = [
   ['views are raised, lowered, hidden and ended by name', moveViews],
   ['a dialog and a toast stay above a new view', showOverlays],
   ['the classroom closes', closeRoom],
-  ['courseware opens, changes and closes by signals', runCourse],
+  ['courseware opens, changes and closes by signals', runCourseware],
   ['each error page shows', showErrorPages],
 ];
 
@@ -32,16 +32,16 @@ async function openRoom({ client }: Context) {
 /** Opens three views which all cover the point whose colour `checkColor` checks. */
 async function stackViews(context: Context) {
   const { client } = context;
-  const open = (name: string, x: number, y: number, color?: Color) =>
+  const openView = (name: string, x: number, y: number, color?: Color) =>
     client.scene('createView', {
       name,
       url: VIEW_PATH,
       urlSearch: { query: { text: name, color: color && toCss(color) } },
       bounding: { x, y, width: 560, height: 420 },
     });
-  await open('板书', 60, 60, BLUE);
-  await open('课件', 300, 160, ORANGE);
-  await open('批注', 180, 40);
+  await openView('板书', 60, 60, BLUE);
+  await openView('课件', 300, 160, ORANGE);
+  await openView('批注', 180, 40);
   await checkColor(context, 'views', ORANGE);
 }
 
@@ -98,14 +98,14 @@ async function closeRoom({ client }: Context) {
   );
 }
 
-async function runCourse({ client, photograph }: Context) {
+async function runCourseware({ client, photograph }: Context) {
   await client.scene('registerCourse', { containerName: '分数', sourceType: 81, rootPath: COURSE_FOLDER });
   await client.scene('signal', [
     { sig_no: 24001, data: {} },
     { sig_no: 24002, data: { question: 1 } },
     { sig_no: 24005, data: { text: '再想一想' } },
   ]);
-  const { id } = await client.page('/courseware/index.html');
+  const { id } = await client.findPage('/courseware/index.html');
   await client.until(id, `/3\\/4.*再想一想/s.test(document.body.innerText)`);
   await photograph('courseware');
   await client.scene('signal', [{ sig_no: 24004 }]);
@@ -117,7 +117,7 @@ async function runCourse({ client, photograph }: Context) {
 }
 
 async function showErrorPages({ client, photograph }: Context) {
-  const home = await client.page('/student/home');
+  const home = await client.findPage('/student/home');
   // The home page is held back, because the client would go back to it from some of these pages by itself.
   holdHomePage(true);
   for (const name of ['notFound', 'programError', 'unSafe'] as const) {

@@ -7,18 +7,18 @@ import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { browserBinary, findBrowser } from '../../src/shell/engine/find-browser';
 
-const PROFILE = '--user-data-dir=';
+const PROFILE_SWITCH = '--user-data-dir=';
 /** The last byte that is sent if the browser has ended normally. After a crash the connection is only cut. */
 const NORMAL_END = '\x01';
 
-interface Lender {
+interface LendingOptions {
   display: string;
   /** Where Wine keeps its drive C. */
-  driveC: string;
+  driveCFolder: string;
 }
 
-export async function lendBrowser({ display, driveC }: Lender) {
-  const program = browserBinary(findBrowser()!);
+export async function lendBrowser({ display, driveCFolder }: LendingOptions) {
+  const browserPath = browserBinary(findBrowser()!);
   // The client's profile is in a folder with Chinese letters, which the browser can't use in every locale.
   const env = { ...process.env, DISPLAY: display, LC_ALL: 'C.UTF-8' };
   const server = createServer(socket => {
@@ -26,11 +26,11 @@ export async function lendBrowser({ display, driveC }: Lender) {
     socket
       .on('error', () => {})
       .once('data', firstChunk => {
-        const end = firstChunk.indexOf('\n');
-        const args = (JSON.parse(firstChunk.toString('utf8', 0, end)) as string[]).map(arg =>
-          toLinux(arg, driveC),
+        const lineEnd = firstChunk.indexOf('\n');
+        const args = (JSON.parse(firstChunk.toString('utf8', 0, lineEnd)) as string[]).map(arg =>
+          toLinux(arg, driveCFolder),
         );
-        startBrowser(program, args, env, socket, firstChunk.subarray(end + 1));
+        startBrowser(browserPath, args, env, socket, firstChunk.subarray(lineEnd + 1));
       });
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -38,14 +38,14 @@ export async function lendBrowser({ display, driveC }: Lender) {
 }
 
 function startBrowser(
-  program: string,
+  browserPath: string,
   args: string[],
   env: NodeJS.ProcessEnv,
   socket: Socket,
   firstCommands: Buffer,
 ): void {
   const rootSwitches = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-  const browser = spawn(program, [...rootSwitches, '--ozone-platform=x11', ...args], {
+  const browser = spawn(browserPath, [...rootSwitches, '--ozone-platform=x11', ...args], {
     env,
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });
@@ -64,14 +64,15 @@ function startBrowser(
 
 /** A killed browser of Linux leaves links in its profile, which the client under Wine could not remove. */
 function removeLinks(args: string[]): void {
-  const profile = args.find(arg => arg.startsWith(PROFILE))?.slice(PROFILE.length);
-  if (!profile) return;
-  for (const name of ['Lock', 'Socket', 'Cookie']) rmSync(join(profile, `Singleton${name}`), { force: true });
+  const profileFolder = args.find(arg => arg.startsWith(PROFILE_SWITCH))?.slice(PROFILE_SWITCH.length);
+  if (!profileFolder) return;
+  for (const name of ['Lock', 'Socket', 'Cookie'])
+    rmSync(join(profileFolder, `Singleton${name}`), { force: true });
 }
 
 /** "--user-data-dir=C:\users\li" → "--user-data-dir=/.../drive_c/users/li"; drive Z is the root of Linux. */
-const toLinux = (argument: string, driveC: string): string =>
+const toLinux = (argument: string, driveCFolder: string): string =>
   argument.replace(
     /\b([CZ]):\\(.*)/,
-    (_, drive, path: string) => `${drive === 'C' ? driveC : ''}/${path.replaceAll('\\', '/')}`,
+    (_, drive, path: string) => `${drive === 'C' ? driveCFolder : ''}/${path.replaceAll('\\', '/')}`,
   );

@@ -16,8 +16,8 @@ import { fetchShippedNode } from '../shipped-node';
 import { ensurePrograms } from '../system-packages';
 import { createRandomNumbersLibrary } from './random-numbers-library';
 
-const WINE = '/usr/lib/wine/wine64';
-const WINE_SERVER = '/usr/lib/wine/wineserver64';
+const WINE_PATH = '/usr/lib/wine/wine64';
+const WINE_SERVER_PATH = '/usr/lib/wine/wineserver64';
 const LOCALE = 'zh_CN.UTF-8';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));
@@ -28,14 +28,14 @@ const projectFolder = join(setUpFolder, 'project');
 const preloadPath = join(projectFolder, 'scripts/windows/preload.cjs');
 
 export interface PreparedWindows {
-  driveC: string;
+  driveCFolder: string;
   /** Runs Node there, prints what it prints, and returns its exit code. */
   runNode(args: string[], env: NodeJS.ProcessEnv): Promise<number>;
   end(): void;
 }
 
 export async function prepareWindows(): Promise<PreparedWindows> {
-  ensurePrograms({ [WINE]: 'wine64', '/usr/bin/localedef': 'locales' });
+  ensurePrograms({ [WINE_PATH]: 'wine64', '/usr/bin/localedef': 'locales' });
   await mkdir(setUpFolder, { recursive: true });
   if (!existsSync(join(setUpFolder, LOCALE))) {
     execFileSync('localedef', ['-i', 'zh_CN', '-f', 'UTF-8', join(setUpFolder, LOCALE)], {
@@ -47,9 +47,9 @@ export async function prepareWindows(): Promise<PreparedWindows> {
   await copyProject();
   await installPackages();
   return {
-    driveC: join(wineFolder, 'drive_c'),
+    driveCFolder: join(wineFolder, 'drive_c'),
     runNode,
-    end: () => void spawnSync(WINE_SERVER, ['-k'], { env: createWineEnvironment(wineFolder) }),
+    end: () => void spawnSync(WINE_SERVER_PATH, ['-k'], { env: createWineEnvironment(wineFolder) }),
   };
 }
 
@@ -71,10 +71,11 @@ async function installWindows(): Promise<void> {
   const newWineFolder = `${wineFolder}.new`;
   await rm(newWineFolder, { recursive: true, force: true });
   const env = createWineEnvironment(newWineFolder);
-  const run = (program: string, ...args: string[]) => execFileSync(program, args, { env, stdio: 'ignore' });
-  run(WINE, 'wineboot', '--init');
-  run(WINE, 'winecfg', '-v', 'win10');
-  run(WINE_SERVER, '--wait');
+  const run = (programPath: string, ...args: string[]) =>
+    execFileSync(programPath, args, { env, stdio: 'ignore' });
+  run(WINE_PATH, 'wineboot', '--init');
+  run(WINE_PATH, 'winecfg', '-v', 'win10');
+  run(WINE_SERVER_PATH, '--wait');
   await writeFile(
     join(newWineFolder, 'drive_c/windows/system32/bcryptprimitives.dll'),
     createRandomNumbersLibrary(),
@@ -108,16 +109,16 @@ async function copyProject(): Promise<void> {
 
 /** Installs the packages from Linux, since there is no npm under Wine. Leaves the same note as scripts/run.mjs. */
 async function installPackages(): Promise<void> {
-  const lock = await readFile(join(projectFolder, 'package-lock.json'), 'utf8');
-  const installedLock = join(projectFolder, 'node_modules/.velmora-lock.json');
-  if (existsSync(installedLock) && (await readFile(installedLock, 'utf8')) === lock) return;
+  const lockText = await readFile(join(projectFolder, 'package-lock.json'), 'utf8');
+  const installedLockPath = join(projectFolder, 'node_modules/.velmora-lock.json');
+  if (existsSync(installedLockPath) && (await readFile(installedLockPath, 'utf8')) === lockText) return;
   console.log('Installing packages for Windows ...');
   const quietOptions = ['--ignore-scripts', '--no-audit', '--no-fund'];
   execFileSync('npm', ['ci', '--os=win32', '--cpu=x64', ...quietOptions], {
     cwd: projectFolder,
     stdio: 'inherit',
   });
-  await writeFile(installedLock, lock);
+  await writeFile(installedLockPath, lockText);
 }
 
 /**
@@ -126,9 +127,9 @@ async function installPackages(): Promise<void> {
  */
 async function makeNodeForWine(): Promise<string> {
   const programPath = join(setUpFolder, 'node.exe');
-  const node = await readFile(fetchShippedNode('win-x64'));
-  node.write('X', node.indexOf('VirtualAlloc2'));
-  await writeFile(programPath, node);
+  const programContent = await readFile(fetchShippedNode('win-x64'));
+  programContent.write('X', programContent.indexOf('VirtualAlloc2'));
+  await writeFile(programPath, programContent);
   return programPath;
 }
 
@@ -136,13 +137,13 @@ async function runNode(args: string[], env: NodeJS.ProcessEnv): Promise<number> 
   // Under Wine Node can't write into a pipe of Linux. It writes into a file, which is read as it grows.
   const outputPath = join(setUpFolder, 'output.txt');
   const outputDescriptor = openSync(outputPath, 'w');
-  const child = spawn(WINE, [await makeNodeForWine(), ...args], {
+  const child = spawn(WINE_PATH, [await makeNodeForWine(), ...args], {
     cwd: projectFolder,
     env: {
       ...createWineEnvironment(wineFolder),
       NODE_OPTIONS: `--require ${onDriveZ(preloadPath)}`,
       // The client doesn't get to start this program: preload.cjs gives it the browser of Linux instead.
-      VELMORA_BROWSER: onDriveZ(WINE),
+      VELMORA_BROWSER: onDriveZ(WINE_PATH),
       ...env,
     },
     stdio: ['ignore', outputDescriptor, outputDescriptor],

@@ -15,9 +15,9 @@ const RUNS = {
 };
 type Run = keyof typeof RUNS;
 
-const [name, ...args] = process.argv.slice(2);
-if (name && !Object.hasOwn(RUNS, name)) {
-  console.error(`There is no run "${name}", only ${Object.keys(RUNS).join(' and ')}.`);
+const [requestedRun, ...runArguments] = process.argv.slice(2);
+if (requestedRun && !Object.hasOwn(RUNS, requestedRun)) {
+  console.error(`There is no run "${requestedRun}", only ${Object.keys(RUNS).join(' and ')}.`);
   process.exit(1);
 }
 
@@ -31,16 +31,16 @@ for (const signal of ['SIGINT', 'SIGTERM']) {
   });
 }
 const display = await openDisplay();
-const browser = await lendBrowser({ display: display.name, driveC: windows.driveC });
+const browser = await lendBrowser({ display: display.name, driveCFolder: windows.driveCFolder });
 const environment = {
   VELMORA_LENT_BROWSER: String(browser.port),
   VELMORA_PATIENCE: process.env.VELMORA_PATIENCE || '4',
   KILL_ROUNDS: '2',
 };
 const failedRuns: string[] = [];
-for (const run of name ? [name as Run] : (Object.keys(RUNS) as Run[])) {
+for (const run of requestedRun ? [requestedRun as Run] : (Object.keys(RUNS) as Run[])) {
   console.log(`\nOn Windows: ${run}`);
-  const code = await windows.runNode([...RUNS[run], ...args], environment);
+  const code = await windows.runNode([...RUNS[run], ...runArguments], environment);
   if (code !== 0) failedRuns.push(run);
 }
 browser.close();

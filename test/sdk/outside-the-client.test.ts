@@ -12,7 +12,7 @@ import { promisify } from 'node:util';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PATIENCE } from '../../driver/patience';
-import { buildSdk, SDKS } from '../../scripts/sdks';
+import { buildSdkWithoutTypes, SDKS } from '../../scripts/sdks';
 import { browserBinary, findBrowser } from '../../src/shell/engine/find-browser';
 import { createFolder } from '../support/real-shell';
 
@@ -22,7 +22,7 @@ let server: Server;
 
 beforeAll(async () => {
   await Promise.all([
-    ...Object.keys(SDKS).map(name => buildSdk(name, join(folder, name))),
+    ...Object.keys(SDKS).map(name => buildSdkWithoutTypes(name, join(folder, name))),
     build({
       entryPoints: [fileURLToPath(new URL('./phone.ts', import.meta.url))],
       outfile: join(folder, 'phone.js'),
