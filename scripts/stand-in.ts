@@ -2,7 +2,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { coursewareNames, PRACTICE_GAME, signalIndex } from '../service/courseware/catalogue';
+import { coursewareNames, createSignalList, PRACTICE_GAME } from '../service/courseware/catalogue';
 import { isOnInternet, withPublicHosts } from '../service/public-hosts';
 import { type Service, startService } from '../service/server';
 import { allEndpointsAt } from '../src/config/endpoints';
@@ -30,7 +30,7 @@ async function buildCourseware(): Promise<void> {
     ),
   );
   for (const name of coursewareNames) {
-    await writeFile(join(folderOf(name), 'container-signal.json'), JSON.stringify(signalIndex(name)));
+    await writeFile(join(folderOf(name), 'container-signal.json'), JSON.stringify(createSignalList(name)));
   }
 }
 

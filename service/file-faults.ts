@@ -55,7 +55,7 @@ export function answerFile(
     return { status: 206, headers, body: content.subarray(0, faults.piece) };
   }
   const etag = `"${content.length}-${faults.changes ? Math.min(earlierRequestCount, 1) : 0}"`;
-  const start = faults.ignoresRanges ? 0 : requestedStart(request.headers, etag);
+  const start = faults.ignoresRanges ? 0 : readRangeStart(request.headers, etag);
   if (start > 0 && start >= content.length) {
     return { status: 416, headers: { 'content-range': `bytes */${content.length}` } };
   }
@@ -67,7 +67,7 @@ export function answerFile(
       'content-length': String(content.length - start),
       ...(start > 0 && { 'content-range': `bytes ${start}-${content.length - 1}/${content.length}` }),
     },
-    body: Readable.from(chunksOf(content.subarray(start), faults), {
+    body: Readable.from(sendInChunks(content.subarray(start), faults), {
       objectMode: false,
       highWaterMark: MAX_CHUNK_SIZE,
     }),
@@ -88,13 +88,13 @@ function applyContentFaults(
   return changedContent;
 }
 
-function requestedStart(headers: Record<string, string>, etag: string): number {
+function readRangeStart(headers: Record<string, string>, etag: string): number {
   const validator = headers['if-range'];
   if (validator && validator !== etag) return 0;
   return Number(/^bytes=(\d+)-$/.exec(headers.range ?? '')?.[1] ?? 0);
 }
 
-async function* chunksOf(
+async function* sendInChunks(
   content: Buffer,
   { speed, cutAfter, silentAfter }: FileFaults,
 ): AsyncGenerator<Buffer> {

@@ -8,8 +8,8 @@ import { DEFAULT_ENDPOINTS } from '../src/config/endpoints';
 import type { ServiceAnswer, ServiceRequest } from './server';
 
 /** The file in which the private internet looks up its hosts. */
-const hostsFile = process.env.VELMORA_HOSTS_FILE;
-export const isOnInternet = hostsFile !== undefined;
+const hostsFilePath = process.env.VELMORA_HOSTS_FILE;
+export const isOnInternet = hostsFilePath !== undefined;
 
 export const CONTENT_HOST = 'files.velmora-cdn.example';
 
@@ -32,7 +32,7 @@ export function assignAddress(host: string): string {
   const address = `203.0.113.${lastAddressByte}`;
   // The main host plays all hosts that the client knows.
   const clientHosts = host === 'main' ? JSON.stringify(DEFAULT_ENDPOINTS).match(/\w[\w.-]*\.example/g)! : [];
-  appendFileSync(hostsFile!, `${[address, publicNameOf(host), ...clientHosts].join(' ')}\n`);
+  appendFileSync(hostsFilePath!, `${[address, publicNameOf(host), ...clientHosts].join(' ')}\n`);
   return address;
 }
 
@@ -53,7 +53,7 @@ export const withPublicHosts = ({ lorqUrl, endpoints, keys, ...otherSettings }: 
 type Headers = NonNullable<ServiceAnswer['headers']>;
 
 /** What real hosts add: nobody else may frame their pages, and the session is good for all hosts of the service. */
-export function publicHeaders(origin: string, headers: Headers = {}): Headers {
+export function addPublicHeaders(origin: string, headers: Headers = {}): Headers {
   const domainAttribute = new URL(origin).hostname.endsWith('.velmora.example')
     ? '; Domain=velmora.example'
     : '';

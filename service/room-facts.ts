@@ -1,7 +1,7 @@
 /** What the classroom's page asks first: the lesson, its teacher, and who sits in class. */
 import type { OnAir } from './class/lessons';
 import { type LessonSignal, perimeterSignals } from './courseware/lesson';
-import { type Lesson, liveRoomIdOf, weekOf } from './week';
+import { type Lesson, listWeekLessons, liveRoomIdOf } from './week';
 
 export interface Classmate {
   uid: string;
@@ -77,7 +77,7 @@ export function lessonFactsOf(
   lessonId: string,
   student: { uid: string; name: string },
 ): LessonFacts | undefined {
-  const lesson = weekOf(new Date(), '').find(entry => entry.lessonId === lessonId);
+  const lesson = listWeekLessons(new Date(), '').find(entry => entry.lessonId === lessonId);
   if (!lesson) return undefined;
   const { enter: _, ...facts } = lesson;
   const otherClassmates = NAMES.map((name, index) => ({

@@ -16,11 +16,11 @@ import { Duplex, Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { parseForm } from './form';
 import {
+  addPublicHeaders,
   assignAddress,
   CONTENT_HOST,
   changeAddress,
   isOnInternet,
-  publicHeaders,
   publicNameOf,
   redirectToContentNetwork,
 } from './public-hosts';
@@ -175,8 +175,8 @@ export class Service {
     for (const name of [...this.hosts.keys()]) await this.closeHost(name);
   }
 
-  private async serve(host: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const serviceRequest = await readRequest(host, this.originOf(host), request);
+  private async serve(hostName: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const serviceRequest = await readRequest(hostName, this.originOf(hostName), request);
     const answer = await this.answer(serviceRequest);
     if (!serviceRequest.path.startsWith('/__')) await this.record(serviceRequest, answer.status ?? 200);
     if (answer.hang) return;
@@ -263,7 +263,11 @@ function matchRoute(route: Route, request: ServiceRequest): true | RegExpMatchAr
   return request.path.match(route.path);
 }
 
-async function readRequest(host: string, origin: string, request: IncomingMessage): Promise<ServiceRequest> {
+async function readRequest(
+  hostName: string,
+  origin: string,
+  request: IncomingMessage,
+): Promise<ServiceRequest> {
   const chunks: Buffer[] = [];
   for await (const chunk of request) chunks.push(chunk as Buffer);
   const body = Buffer.concat(chunks);
@@ -280,7 +284,7 @@ async function readRequest(host: string, origin: string, request: IncomingMessag
     query: url.searchParams,
     headers,
     body,
-    host,
+    host: hostName,
     origin,
     json: () => JSON.parse(body.toString('utf8') || '{}'),
     form: () => parseForm(headers['content-type'] ?? '', body),
@@ -301,7 +305,7 @@ async function sendAnswer(
     'access-control-allow-methods': '*',
     'cache-control': 'no-store',
     'content-type': isRaw ? 'text/plain; charset=utf-8' : 'application/json; charset=utf-8',
-    ...(isOnInternet ? publicHeaders(origin, answer.headers) : answer.headers),
+    ...(isOnInternet ? addPublicHeaders(origin, answer.headers) : answer.headers),
   });
   if (method === 'HEAD') response.end();
   else if (body instanceof Readable) await pipeline(body, response);

@@ -8,13 +8,14 @@ export interface Tone {
   seconds: number;
 }
 
-export const wavOf = (tones: readonly Tone[]): Uint8Array =>
-  wavFile(Int16Array.from(tones.flatMap(samplesOf)));
+export const createToneFile = (tones: readonly Tone[]): Uint8Array =>
+  createWavFile(Int16Array.from(tones.flatMap(samplesOf)));
 
 /** 16,000 bytes a second. */
-export const silence = (seconds: number): Uint8Array => wavFile(new Int16Array(SAMPLE_RATE * seconds));
+export const createSilence = (seconds: number): Uint8Array =>
+  createWavFile(new Int16Array(SAMPLE_RATE * seconds));
 
-function wavFile(samples: Int16Array): Uint8Array {
+function createWavFile(samples: Int16Array): Uint8Array {
   const file = new DataView(new ArrayBuffer(44 + samples.byteLength));
   const writeText = (offset: number, letters: string) =>
     [...letters].forEach((letter, index) => void file.setUint8(offset + index, letter.charCodeAt(0)));

@@ -35,16 +35,16 @@ const PLAN: [number, number, string, string, string, Lesson['kind'], Lesson['the
   [3, 10 * 60, '语文', '我的小小观察日记', '周老师', 'ai'],
 ];
 
-export function weekOf(now: Date, origin: string): Lesson[] {
+export function listWeekLessons(now: Date, origin: string): Lesson[] {
   const midnight = new Date(now).setHours(0, 0, 0, 0);
   const minuteOfNow = Math.floor((now.getTime() - midnight) / MINUTE_MS);
   /** Rounded to five minutes, as in timetables. */
-  const minutesAgo = (minutes: number) => Math.max(0, Math.floor((minuteOfNow - minutes) / 5) * 5);
+  const toPastMinute = (minutes: number) => Math.max(0, Math.floor((minuteOfNow - minutes) / 5) * 5);
   const today: typeof PLAN = [
-    [0, minutesAgo(10), '数学', '图形的周长', '林老师', 'live'],
-    [0, minutesAgo(5), '数学', '周长大挑战', '陈老师', 'ai'],
-    [0, minutesAgo(5), '科学', '种子的旅行', '何老师', 'web'],
-    [0, minutesAgo(0), '数学', '海洋馆里的图形', '林老师', 'live', 'ocean'],
+    [0, toPastMinute(10), '数学', '图形的周长', '林老师', 'live'],
+    [0, toPastMinute(5), '数学', '周长大挑战', '陈老师', 'ai'],
+    [0, toPastMinute(5), '科学', '种子的旅行', '何老师', 'web'],
+    [0, toPastMinute(0), '数学', '海洋馆里的图形', '林老师', 'live', 'ocean'],
   ];
   return [...PLAN, ...today]
     .map(([day, minute, subject, title, teacher, kind, theme], index) => {
@@ -61,12 +61,12 @@ function roomAddressOf(
   ids: Pick<Lesson, 'lessonId' | 'courseId'>,
   kind: Lesson['kind'],
 ): string {
-  const page = kind === 'web' ? 'older' : 'enter';
+  const pageName = kind === 'web' ? 'older' : 'enter';
   const query = { ...ids, liveRoomId: liveRoomIdOf(ids.lessonId), ...(kind === 'ai' && { ai: '1' }) };
-  return `${origin}/student/mix-room-live/${page}?${new URLSearchParams(query)}`;
+  return `${origin}/student/mix-room-live/${pageName}?${new URLSearchParams(query)}`;
 }
 
 /** A lesson's class has a number of its own. */
 export const liveRoomIdOf = (lessonId: string) => `9${lessonId}`;
-export const lessonIn = (liveRoomId: string | number) =>
-  weekOf(new Date(), '').find(({ lessonId }) => liveRoomIdOf(lessonId) === String(liveRoomId));
+export const findLessonOfRoom = (liveRoomId: string | number) =>
+  listWeekLessons(new Date(), '').find(({ lessonId }) => liveRoomIdOf(lessonId) === String(liveRoomId));

@@ -10,7 +10,7 @@ import { BASKET_SOLUTION } from '../../service/courseware/lesson';
 import { packQuestions } from '../../service/courseware/packed-questions';
 import { classServer } from '../../service/peers/class';
 import { aiSignals, lessonFactsOf } from '../../service/room-facts';
-import { weekOf } from '../../service/week';
+import { listWeekLessons } from '../../service/week';
 import { enter, leaveByWindow, untilHome } from './classrooms';
 import { CLASSROOM, type Context, HOME_PAGE, type Step, waitForRequest } from './context';
 import { findQuestion } from './lesson';
@@ -25,7 +25,7 @@ export const aiClassSteps: Step[] = [
 
 const OVERLAY_PAGE = 'common-ui.html';
 const MENU_PAGE = '#/menu';
-const { lessonId } = weekOf(new Date(), '').find(({ title }) => title === '周长大挑战')!;
+const { lessonId } = listWeekLessons(new Date(), '').find(({ title }) => title === '周长大挑战')!;
 
 async function enterAt({ client, ...context }: Context, seconds: number): Promise<void> {
   const homePage = await client.findPage(HOME_PAGE);

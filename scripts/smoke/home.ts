@@ -1,6 +1,6 @@
 /** The home page leads away and loses the network. Begins and ends with the student signed in on the home page. */
 import { strict as assert } from 'node:assert';
-import { holdHomePage } from '../../service/peers/home';
+import { setHomePageHeld } from '../../service/peers/home';
 import { type Context, HOME_PAGE, OFFLINE_HOME, type Step } from './context';
 
 export const homeSteps: Step[] = [
@@ -30,7 +30,7 @@ const LONG_NAME_FITS_CODE = `(() => {
 /** Tells the page that the network has gone. The service no longer answers requests for the home page. */
 async function goOffline({ client, photograph }: Context) {
   const home = await client.findPage(HOME_PAGE);
-  holdHomePage(true);
+  setHomePageHeld(true);
   await client.run(home.id, `dispatchEvent(new Event('offline'))`);
   const { id } = await client.findPage(OFFLINE_HOME);
   assert.equal(id, home.id, 'in the same window');
@@ -46,7 +46,7 @@ async function goOffline({ client, photograph }: Context) {
 
 async function goOnline({ client, photograph }: Context) {
   const { id } = await client.findPage(OFFLINE_HOME);
-  holdHomePage(false);
+  setHomePageHeld(false);
   await client.findPage(HOME_PAGE);
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
   await client.waitForAnnouncement('APP_ONLINE');

@@ -2,7 +2,7 @@
 import { strict as assert } from 'node:assert';
 import { join } from 'node:path';
 import { waitFor } from '../../driver/client';
-import { holdHomePage } from '../../service/peers/home';
+import { setHomePageHeld } from '../../service/peers/home';
 import { setFaults } from '../../service/peers/package-files';
 import { type Context, HOME_PAGE, listStoredFiles, OFFLINE_HOME, type Step } from './context';
 import { offlineRoomSteps } from './offline-room';
@@ -145,7 +145,7 @@ async function takeUpLesson({ client, photograph }: Context) {
   await client.until(id, `document.querySelector('${cardSelector(1)} progress')?.value > 0`);
   await client.click(id, `${cardSelector(1)} [aria-label^=暂停]`);
   await client.until(id, hasStateCode(1, 'paused'));
-  holdHomePage(true);
+  setHomePageHeld(true);
   await client.run(id, `dispatchEvent(new Event('offline'))`);
   await client.findPage(OFFLINE_HOME);
   await client.click(id, '.cached');
@@ -158,7 +158,7 @@ async function takeUpLesson({ client, photograph }: Context) {
   await client.until(id, `document.querySelector('main [data-state]') === null`, 30_000);
   await client.click(id, '[role=tab]:nth-of-type(2)');
   await client.until(id, `document.querySelectorAll('${COURSE_SELECTOR}').length === 2`);
-  holdHomePage(false);
+  setHomePageHeld(false);
   await client.findPage(HOME_PAGE);
   await client.until(id, `document.body.innerText.includes('今天也一起出发吧')`);
 }

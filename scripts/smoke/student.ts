@@ -5,7 +5,7 @@ import { lstatSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { waitFor } from '../../driver/client';
-import { holdHomePage } from '../../service/peers/home';
+import { setHomePageHeld } from '../../service/peers/home';
 import { settings } from '../../service/peers/settings';
 import { APP_ROOT } from '../build';
 import { aiClassSteps } from './ai-class';
@@ -104,15 +104,15 @@ export const parts: Readonly<Record<string, Step[]>> = {
 
 /** The home page is held back, so that the launch window stays. */
 async function openOlderLaunchWindow(context: Context) {
-  holdHomePage(true);
+  setHomePageHeld(true);
   const remark = await photographLaunchWindow(context, '/qellaunch/', 'launch');
-  holdHomePage(false);
+  setHomePageHeld(false);
   return remark;
 }
 
 /** The home page is held back, so that the next step can check that its window doesn't wait for it for ever. */
 async function startWithNewerWindows(context: Context) {
-  holdHomePage(true);
+  setHomePageHeld(true);
   context.restart();
   return photographLaunchWindow(context, '/pages/launch/', 'newer-launch');
 }
@@ -122,7 +122,7 @@ async function showUnfinishedHomeWindow({ client, photograph }: Context) {
     (await client.windows()).some(({ isVisible, isLoading }) => isVisible && isLoading);
   await waitFor('the home window', 10_000, isOpen);
   await photograph('unfinished-home');
-  holdHomePage(false);
+  setHomePageHeld(false);
 }
 
 /** The launch window stays for some seconds only, and a busy computer may need these to draw it. */

@@ -2,7 +2,7 @@
 import { strict as assert } from 'node:assert';
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
-import { holdHomePage } from '../../service/peers/home';
+import { setHomePageHeld } from '../../service/peers/home';
 import { renderProtocol } from '../../src/config/pages';
 import { type Color, colorAt } from '../../test/support/pixels';
 import type { Context, Step } from './context';
@@ -119,12 +119,12 @@ async function runCourseware({ client, photograph }: Context) {
 async function showErrorPages({ client, photograph }: Context) {
   const home = await client.findPage('/student/home');
   // The home page is held back, because the client would go back to it from some of these pages by itself.
-  holdHomePage(true);
+  setHomePageHeld(true);
   for (const name of ['notFound', 'programError', 'unSafe'] as const) {
     await client.scene('showPage', renderProtocol[name]);
     await client.until(home.id, `document.activeElement.matches('button')`);
     await photograph(name);
   }
-  holdHomePage(false);
+  setHomePageHeld(false);
   await client.scene('showPage', home.url);
 }

@@ -21,21 +21,21 @@ export interface PlayOptions {
   speed?: number;
 }
 
-type Listener = (channel: ClassChannel, count: number) => void;
+type SignalListener = (channel: ClassChannel, count: number) => void;
 
 /** One class: everything its teacher has sent, and a lesson that plays itself. */
 export class ClassRoom {
   readonly messages: ClassSignal[] = [];
   readonly notes: ClassSignal[] = [];
   lessonId = 0;
-  private readonly listeners = new Set<Listener>();
-  private readonly player: Timer;
+  private readonly listeners = new Set<SignalListener>();
+  private readonly stepTimer: Timer;
 
   constructor(
     readonly liveRoomId: number,
     private readonly clock: Pick<Clock, 'now' | 'after'>,
   ) {
-    this.player = new Timer(clock);
+    this.stepTimer = new Timer(clock);
   }
 
   /** How many students are connected. */
@@ -43,7 +43,7 @@ export class ClassRoom {
     return this.listeners.size;
   }
 
-  onSignal(listener: Listener): () => void {
+  onSignal(listener: SignalListener): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
   }
@@ -75,20 +75,20 @@ export class ClassRoom {
       const step = remainingSteps.shift();
       if (!step) return;
       const dueTime = startTime + (step.at * 1000) / speed;
-      this.player.start(Math.max(0, dueTime - this.clock.now()), () => {
+      this.stepTimer.start(Math.max(0, dueTime - this.clock.now()), () => {
         this.send(step.signal, step.channel);
         sendNext();
       });
     };
-    this.player.stop();
+    this.stepTimer.stop();
     sendNext();
   }
 
   stop(): void {
-    this.player.stop();
+    this.stepTimer.stop();
   }
 
   get isPlaying(): boolean {
-    return this.player.isRunning;
+    return this.stepTimer.isRunning;
   }
 }

@@ -1,5 +1,5 @@
 import { createQuestionId, FENCE_SOLUTION, perimeterSignals } from '../courseware/lesson';
-import { weekOf } from '../week';
+import { listWeekLessons } from '../week';
 import type { ScriptedSignal } from './class-room';
 import { overlaySignals } from './overlay-signals';
 
@@ -49,7 +49,7 @@ const greeting: ScriptedSignal[] = [
 
 /** Leads the class into a lesson of another teacher. */
 export function nextRoomSignal(origin: string) {
-  const { enter } = weekOf(new Date(), origin).find(
+  const { enter } = listWeekLessons(new Date(), origin).find(
     ({ kind, teacher }) => kind === 'live' && teacher === '何老师',
   )!;
   return { sig_no: SIGNAL.nextRoom, data: { enter } };

@@ -23,7 +23,7 @@ export const signalNumber = (name: CoursewareName, kind: keyof typeof ContainerS
   FIRST_SIGNAL_NUMBERS[name] + ContainerSignalType[kind];
 
 /** The package's own list of the signals that it answers to, `container-signal.json`. */
-export const signalIndex = (name: CoursewareName) => ({
+export const createSignalList = (name: CoursewareName) => ({
   signalNo: Object.values(ContainerSignalType).map(type => ({
     signo: String(FIRST_SIGNAL_NUMBERS[name] + type),
     type: String(type),

@@ -7,7 +7,7 @@ import { courseWareData, type Preloading } from '../../src/classroom/courseware/
 import { type ListedPackage, sourceNameNoMap } from '../../src/vocabulary';
 import { addPackageFile } from '../peers/package-files';
 import { aiSignals } from '../room-facts';
-import { lessonIn } from '../week';
+import { findLessonOfRoom } from '../week';
 import { aiSourceTypes, coursewareNames, sourceTypes } from './catalogue';
 import { packQuestions } from './packed-questions';
 
@@ -17,7 +17,7 @@ type Files = Record<string, string | Buffer>;
 
 /** The packages of a live class: all courseware that its signals may open. */
 export async function publishLiveCourseware(origin: string, liveRoomId: string): Promise<Preloading> {
-  const theme = lessonIn(liveRoomId)?.theme ? (await import('./ocean-theme')).oceanTheme : {};
+  const theme = findLessonOfRoom(liveRoomId)?.theme ? (await import('./ocean-theme')).oceanTheme : {};
   const sourceList = await Promise.all([
     ...coursewareNames.map(name => publishPackage(origin, name, sourceTypes[name], readBuiltFiles(name))),
     ...Object.entries(theme).map(([type, files]) =>

@@ -45,7 +45,10 @@ export const basketQuestion: DragQuestion = {
 };
 export const BASKET_SOLUTION = [0, 1, 0, 0, 0];
 
-export const pageSignal = (page: number) => ({ sig_no: signalNumber('pages', 'Update'), data: { page } });
+export const pageSignal = (pageIndex: number) => ({
+  sig_no: signalNumber('pages', 'Update'),
+  data: { page: pageIndex },
+});
 
 export const questionSignal = <Question>(name: CoursewareName, data: Opening<Question>) => ({
   sig_no: signalNumber(name, 'Bootstrap'),

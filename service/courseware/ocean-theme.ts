@@ -14,7 +14,7 @@ const PEARL = lightPng(64, '#f3e9ff', distance =>
   distance < 0.9 ? 1 - distance * 0.12 : (0.96 - distance) * 14,
 );
 
-const bubble = ([x, y]: Point, from: number, size: number): Layer => {
+const createBubble = ([x, y]: Point, from: number, size: number): Layer => {
   const at: Key<Point>[] = [
     [from, [x, y], 'out'],
     [from + 40, [x + 18, y - 190]],
@@ -24,7 +24,9 @@ const bubble = ([x, y]: Point, from: number, size: number): Layer => {
   return picture(drawing, [50, 50], { at, from, until: from + 40, scale: popping(from, 8, size) });
 };
 const praise = animation({ size: [540, 360], rate: 20, frames: [0, 80] }, [
-  ...[90, 450, 150, 400, 220, 330].map((x, index) => bubble([x, 250], 6 + index * 6, 50 + (index % 3) * 30)),
+  ...[90, 450, 150, 400, 220, 330].map((x, index) =>
+    createBubble([x, 250], 6 + index * 6, 50 + (index % 3) * 30),
+  ),
   ribbon('像鱼儿一样棒', RIBBONS.sky, { at: [270, 316], scale: popping(10, 9, 70) }),
   actor({
     mood: 'cheering',

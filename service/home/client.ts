@@ -33,7 +33,7 @@ let downloadManager: ReturnType<typeof createManager>;
  * How much of the screen the desktop's own frame may take from a maximised window. Pixels. The width must be small: on
  * a small screen the usual window is nearly as wide as a maximised one.
  */
-const FRAME = { width: 4, height: 60 };
+const MAX_FRAME_SIZE = { width: 4, height: 60 };
 
 export const client = {
   isThere: dacet !== undefined,
@@ -77,7 +77,8 @@ export const client = {
   onMaximised: (listener: (isMaximised: boolean) => void) =>
     addEventListener('resize', () =>
       listener(
-        outerWidth > screen.availWidth - FRAME.width && outerHeight > screen.availHeight - FRAME.height,
+        outerWidth > screen.availWidth - MAX_FRAME_SIZE.width &&
+          outerHeight > screen.availHeight - MAX_FRAME_SIZE.height,
       ),
     ),
   quit: () => dacet?.invokeMethod('ExitStudentInfo'),

@@ -44,7 +44,7 @@ export function downloadOf(id: string): LessonDownload {
   return downloads.get(id) ?? { state: 'none', fraction: 0, fault: '' };
 }
 
-function update(id: string, changes: Partial<LessonDownload>): void {
+function updateDownload(id: string, changes: Partial<LessonDownload>): void {
   downloads.set(id, { ...downloadOf(id), ...changes });
 }
 
@@ -58,7 +58,7 @@ export async function readDownloads(uid: string): Promise<void> {
   }
   const otherDownloads = (await client.listDownloads(uid)).filter(({ id }) => !followedIds.has(id));
   for (const { id, status, current, total } of otherDownloads) {
-    update(id, { state: STATES[status] ?? 'none', fraction: fractionOf(current, total) });
+    updateDownload(id, { state: STATES[status] ?? 'none', fraction: fractionOf(current, total) });
   }
   const isDownloading = otherDownloads.some(({ id }) => ['waiting', 'going'].includes(downloadOf(id).state));
   if (isDownloading) pollTimer = setTimeout(readDownloads, POLL_INTERVAL_MS, uid);
@@ -66,7 +66,7 @@ export async function readDownloads(uid: string): Promise<void> {
 
 export function startDownload(lesson: RecordedLesson | OlderLesson): void {
   followedIds.add(lesson.id);
-  update(lesson.id, { state: 'waiting', fault: '' });
+  updateDownload(lesson.id, { state: 'waiting', fault: '' });
   const { uid } = lesson.extInfo;
   client.download(lesson, event => uid === studentUid && onDownloadEvent(lesson.id, event));
 }
@@ -74,18 +74,18 @@ export function startDownload(lesson: RecordedLesson | OlderLesson): void {
 function onDownloadEvent(id: string, { type, code, errmsg, current, total }: DownloadEvent): void {
   if (type === 'progress') {
     if (downloadOf(id).state !== 'pausing')
-      update(id, { state: 'going', fraction: fractionOf(current, total) });
-  } else if (code === DONE_CODE) update(id, { state: 'there', fraction: 1 });
-  else if (code === PAUSED_CODE) update(id, { state: 'paused' });
-  else update(id, { state: 'failed', fault: FAULTS[code] ?? errmsg ?? '' });
+      updateDownload(id, { state: 'going', fraction: fractionOf(current, total) });
+  } else if (code === DONE_CODE) updateDownload(id, { state: 'there', fraction: 1 });
+  else if (code === PAUSED_CODE) updateDownload(id, { state: 'paused' });
+  else updateDownload(id, { state: 'failed', fault: FAULTS[code] ?? errmsg ?? '' });
 }
 
 export function pauseDownload(id: string): void {
   const isWaiting = downloadOf(id).state === 'waiting';
   // For a lesson that still waits for its turn, the client reports the pause only when the turn comes.
   followedIds.add(id);
-  update(id, { state: isWaiting ? 'paused' : 'pausing' });
-  client.pauseDownload(id, () => update(id, { state: 'paused' }));
+  updateDownload(id, { state: isWaiting ? 'paused' : 'pausing' });
+  client.pauseDownload(id, () => updateDownload(id, { state: 'paused' }));
 }
 
 export async function removeDownload(uid: string, id: string): Promise<void> {

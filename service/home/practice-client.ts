@@ -19,7 +19,7 @@ type OpenAnswer = { data?: { result?: number } } | undefined;
 
 const sleep = (ms: number) => new Promise<undefined>(resolve => setTimeout(resolve, ms));
 
-async function call(method: string, request?: unknown): Promise<unknown> {
+async function callClient(method: string, request?: unknown): Promise<unknown> {
   const answer = await dacet?.invokeMethodV3(method, request);
   return answer?.errNo === 0 ? answer.data : undefined;
 }
@@ -40,17 +40,19 @@ export const exerciseBook = {
   /** Fetches the packages of the game itself. */
   async fetchPrograms({ programs }: PracticePackages) {
     isOutdated = false;
-    return (await call('exerciseBookProgramList', { data: programs })) === true;
+    return (await callClient('exerciseBookProgramList', { data: programs })) === true;
   },
 
   fetchQuestion: async (question: PracticeQuestionPackages) =>
-    (await call('exerciseBookSourceList', {
+    (await callClient('exerciseBookSourceList', {
       data: { type: ISourceListType.EXAMPAPER, data: [question] },
     })) === true,
 
   /** Shows a question in the game; what is in `place` reaches the game with it. */
   async open(place: { tid: number; title: string; questionNumber: number; total: number }): Promise<boolean> {
-    const whenOpened = call('exerciseBookOpenCocos', { data: { ...place, viewModule: IViewModel.QUESTION } });
+    const whenOpened = callClient('exerciseBookOpenCocos', {
+      data: { ...place, viewModule: IViewModel.QUESTION },
+    });
     const answer = (await Promise.race([whenOpened, sleep(OPENING_LIMIT_MS)])) as OpenAnswer;
     if (answer?.data?.result === IOpenCocosResultType.SUCCESS) {
       // Otherwise the keyboard would still operate the page below the game.
@@ -63,7 +65,7 @@ export const exerciseBook = {
 
   /** Asks the game to close, and closes it even if it doesn't answer. */
   async close(): Promise<void> {
-    await Promise.race([call('closeAllExerciseBook'), sleep(CLOSING_LIMIT_MS)]);
+    await Promise.race([callClient('closeAllExerciseBook'), sleep(CLOSING_LIMIT_MS)]);
     await this.closeGame();
   },
 

@@ -91,12 +91,12 @@ async function runExclusively(session: Session, work: () => Promise<void>): Prom
   session.isBusy = false;
 }
 
-const unansweredQuestions = ({ packages }: Session): PracticeQuestionPackages[] =>
+const listUnansweredQuestions = ({ packages }: Session): PracticeQuestionPackages[] =>
   packages!.questions.filter(({ tid }) => !packages!.answeredTids.includes(tid));
 
 function openNext(session: Session): Promise<boolean> {
   const { questions } = session.packages!;
-  const nextQuestion = unansweredQuestions(session)[0] ?? questions[0]!;
+  const nextQuestion = listUnansweredQuestions(session)[0] ?? questions[0]!;
   const questionNumber = questions.indexOf(nextQuestion) + 1;
   return exerciseBook.open({
     tid: nextQuestion.tid,
@@ -111,7 +111,7 @@ function takeAnswer(session: Session, { tid, value }: { tid: number; value: numb
   const answer: PracticeAnswer = { practiceId: session.practice.id, tid, value };
   void request('practice/answer', answer).catch(console.error).then(session.loadList);
   session.packages!.answeredTids.push(tid);
-  const isLast = unansweredQuestions(session).length === 0;
+  const isLast = listUnansweredQuestions(session).length === 0;
   if (!isLast) void continuePractice(session);
   return { isLast };
 }
@@ -137,5 +137,5 @@ exerciseBook.serveGame({
 exerciseBook.onGameLost(() => {
   const session = currentSession.value;
   if (session?.stage !== 'playing') return;
-  void (unansweredQuestions(session).length > 0 ? prepare(session) : leave());
+  void (listUnansweredQuestions(session).length > 0 ? prepare(session) : leave());
 });

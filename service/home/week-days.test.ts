@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
-import { weekOf } from '../week';
-import { daysAround, stateOf } from './week-days';
+import { listWeekLessons } from '../week';
+import { listDaysAround, stateOf } from './week-days';
 
 test('on every day of a year there is a lesson to enter, and the next three days are shown', () => {
   for (let day = 0; day < 365; day++) {
     const now = new Date(2026, 0, 1 + day, (day * 7) % 24, 3).getTime();
-    const lessons = weekOf(new Date(now), 'http://service');
-    const days = daysAround(now, lessons);
+    const lessons = listWeekLessons(new Date(now), 'http://service');
+    const days = listDaysAround(now, lessons);
     const todayIndex = days.findIndex(({ isToday }) => isToday);
     expect([days.length, new Set(days.map(({ name }) => name)).size]).toEqual([7, 7]);
     expect(todayIndex).toBeLessThanOrEqual(3);
@@ -16,7 +16,7 @@ test('on every day of a year there is a lesson to enter, and the next three days
 
 test('the week starts on Monday, and on Sunday the next three days are shown, too', () => {
   const dayNames = (day: number) =>
-    daysAround(new Date(2026, 5, day, 12).getTime(), []).map(({ name }) => name);
+    listDaysAround(new Date(2026, 5, day, 12).getTime(), []).map(({ name }) => name);
   expect(dayNames(1)).toEqual(['周一', '周二', '周三', '周四', '周五', '周六', '周日']);
   expect(dayNames(7)).toEqual(['周四', '周五', '周六', '周日', '下周一', '下周二', '下周三']);
 });

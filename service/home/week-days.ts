@@ -21,7 +21,7 @@ const MAX_PAST_DAYS = 3;
  * Seven days with their lessons. Until Thursday these are the days of the current week; from Friday on the range moves
  * along with today. Lessons on other days are left out.
  */
-export function daysAround(now: number, lessons: readonly Lesson[]): WeekDay[] {
+export function listDaysAround(now: number, lessons: readonly Lesson[]): WeekDay[] {
   const today = midnightOf(now);
   const daysSinceMonday = (new Date(today).getDay() + 6) % 7;
   const pastDayCount = Math.min(daysSinceMonday, MAX_PAST_DAYS);

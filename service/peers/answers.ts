@@ -1,6 +1,6 @@
 /** Takes the children's answers to questions of a lesson. An answer that comes again counts once. */
 import type { Peer } from '../server';
-import { signedInStudent } from './home';
+import { findSignedInStudent } from './home';
 
 export interface HandedInAnswer {
   /** The student who was signed in. */
@@ -26,7 +26,7 @@ export const peer: Peer = {
         if (answers.fault === 'down') return { status: 503 };
         const { answerId, interactId, value } = await request.form();
         addAnswer({
-          uid: signedInStudent(request)?.uid,
+          uid: findSignedInStudent(request)?.uid,
           answerId: String(answerId),
           interactId: Number(interactId),
           value: JSON.parse(String(value)),

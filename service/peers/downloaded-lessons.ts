@@ -5,8 +5,8 @@ import { createZip } from '../../scripts/zip';
 import { sourceNameNoMap } from '../../src/vocabulary';
 import { filmLayout } from '../offline/film-layout';
 import type { Peer, ServiceRequest } from '../server';
-import { weekOf } from '../week';
-import { signedInStudent } from './home';
+import { listWeekLessons } from '../week';
+import { findSignedInStudent } from './home';
 import { addPackageFile, answerPackageFile } from './package-files';
 
 const FILM_FOLDER = fileURLToPath(new URL('../offline/film/', import.meta.url));
@@ -67,7 +67,7 @@ const toSeconds = (milliseconds: number) => Math.round(milliseconds / 1000);
 /** The student's past lessons, each with everything that the client needs to download it. */
 function lessonsOf(uid: string, { origin }: ServiceRequest) {
   const now = Date.now();
-  return weekOf(new Date(now), origin)
+  return listWeekLessons(new Date(now), origin)
     .filter(({ end }) => end < now)
     .map(({ lessonId, courseId, title, subject, teacher, start, end }) => ({
       id: lessonId,
@@ -119,7 +119,7 @@ export const peer: Peer = {
       method: 'GET',
       path: '/student/api/downloaded-lessons',
       answer(request) {
-        const student = signedInStudent(request);
+        const student = findSignedInStudent(request);
         if (!student) return { body: { errNo: 3, errMsg: '请先登录' } };
         return { body: { errNo: 0, data: lessonsOf(student.uid, request) } };
       },

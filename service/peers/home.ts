@@ -2,7 +2,7 @@
 import { fileFaultOf, withPageFault } from '../bad-hosts';
 import { answerBuiltFile, assetsRoute } from '../built-pages';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
-import { weekOf } from '../week';
+import { listWeekLessons } from '../week';
 
 /** The client knows the session cookie by this name, and sends it with its own requests. */
 const SESSION_COOKIE = 'RIROVO';
@@ -14,7 +14,7 @@ let isPageHeld = false;
 let releaseFunctions: (() => void)[] = [];
 
 /** Holds back the answers to all requests for the home page, until it is called with false. */
-export function holdHomePage(isHeld: boolean): void {
+export function setHomePageHeld(isHeld: boolean): void {
   isPageHeld = isHeld;
   if (isHeld) return;
   for (const release of releaseFunctions) release();
@@ -41,7 +41,7 @@ function signIn(request: ServiceRequest): ServiceAnswer {
 }
 
 /** The student whose session cookie the request carries. */
-export function signedInStudent(request: ServiceRequest) {
+export function findSignedInStudent(request: ServiceRequest) {
   const tel = request.headers.cookie?.match(`${SESSION_COOKIE}=session-(\\d{11})`)?.[1];
   return tel ? studentOf(tel) : null;
 }
@@ -50,7 +50,7 @@ export function signedInStudent(request: ServiceRequest) {
 export const forStudent =
   (answer: (uid: string, request: ServiceRequest) => unknown) =>
   async (request: ServiceRequest): Promise<ServiceAnswer> => {
-    const student = signedInStudent(request);
+    const student = findSignedInStudent(request);
     return {
       body: student
         ? { errNo: 0, data: await answer(student.uid, request) }
@@ -77,12 +77,12 @@ export const peer: Peer = {
     {
       method: 'GET',
       path: '/student/api/me',
-      answer: request => ({ body: { errNo: 0, data: signedInStudent(request) } }),
+      answer: request => ({ body: { errNo: 0, data: findSignedInStudent(request) } }),
     },
     {
       method: 'GET',
       path: '/student/api/week',
-      answer: forStudent((_uid, request) => weekOf(new Date(), request.origin)),
+      answer: forStudent((_uid, request) => listWeekLessons(new Date(), request.origin)),
     },
   ],
 };

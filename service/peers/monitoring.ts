@@ -9,23 +9,28 @@ const credentials = {
   sessionToken: 'stand-in-session',
 };
 
-type Collector = 'batch' | 'metric' | 'apm' | 'crash' | 'token' | 'record' | 'storage';
+type CollectorName = 'batch' | 'metric' | 'apm' | 'crash' | 'token' | 'record' | 'storage';
 /** How each collector fails. A collector that isn't named here answers normally. */
-type CollectorFaults = Partial<Record<Collector, Misbehaviour>>;
+type CollectorFaults = Partial<Record<CollectorName, Misbehaviour>>;
 let faults: CollectorFaults = {};
 
 /** What has been put into storage, by path. */
 export const storedFiles = new Map<string, Buffer>();
 
-const collectorRoute = (collector: Collector, method: string, path: string | RegExp, answer: Answerer) => ({
+const collectorRoute = (
+  collectorName: CollectorName,
+  method: string,
+  path: string | RegExp,
+  answer: Answerer,
+) => ({
   method,
   path,
-  answer: (request: ServiceRequest) => faultyAnswerOf(collector) ?? answer(request),
+  answer: (request: ServiceRequest) => faultyAnswerOf(collectorName) ?? answer(request),
 });
 type Answerer = (request: ServiceRequest) => ServiceAnswer | Promise<ServiceAnswer>;
 
-function faultyAnswerOf(collector: Collector): ServiceAnswer | undefined {
-  const fault = faults[collector];
+function faultyAnswerOf(collectorName: CollectorName): ServiceAnswer | undefined {
+  const fault = faults[collectorName];
   return fault && FAULTY_ANSWERS[fault];
 }
 

@@ -2,8 +2,8 @@
 import { PLACES } from '../../pages/places';
 import { answerBuiltFile } from '../built-pages';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
-import { wavOf } from '../wav';
-import { signedInStudent } from './home';
+import { createToneFile } from '../wav';
+import { findSignedInStudent } from './home';
 
 /** `fault` is what is wrong with the answers about a lesson; its film plays all the same. */
 export const olderLessons = {
@@ -156,7 +156,7 @@ export const peer: Peer = {
       method: 'GET',
       path: '/student/api/older-lessons',
       answer(request) {
-        const student = signedInStudent(request);
+        const student = findSignedInStudent(request);
         if (!student) return { body: { errNo: 3, errMsg: '请先登录' } };
         return { body: { errNo: 0, data: lessonsOf(student.uid, request) } };
       },
@@ -181,7 +181,7 @@ export const peer: Peer = {
     {
       method: 'GET',
       path: '/static/win-common/widget/components/credit-icon/resource/coin.mp3',
-      answer: () => ({ headers: { 'content-type': 'audio/wav' }, body: wavOf(COIN_SOUND) }),
+      answer: () => ({ headers: { 'content-type': 'audio/wav' }, body: createToneFile(COIN_SOUND) }),
     },
     downloadRoute('/elearning/lesson/videoaddr', recordingsOf),
     downloadRoute('/elearning/course/coursenamelist', () => ({ 300: '去年春季班' })),

@@ -3,7 +3,7 @@ import { PRACTICE_GAME } from '../courseware/catalogue';
 import { publishPackage, readBuiltFiles } from '../courseware/lesson-packages';
 import { type PracticeAnswer, practicePlans } from '../practice';
 import type { Peer, ServiceRequest } from '../server';
-import { wavOf } from '../wav';
+import { createToneFile } from '../wav';
 import { forStudent } from './home';
 
 const GAME_ENGINE_TYPE = 352;
@@ -20,7 +20,7 @@ const SOUNDS = {
 /** By student and practice: the first choice for each question. */
 export const practiceAnswers = new Map<string, Map<number, number>>();
 
-function answersOf(uid: string, practiceId: string): Map<number, number> {
+function getAnswers(uid: string, practiceId: string): Map<number, number> {
   const key = `${uid} ${practiceId}`;
   // The practice "p3" is done already, for every student.
   const presetAnswers =
@@ -34,7 +34,7 @@ const listPractices = (uid: string) =>
   practicePlans.map(({ questions, ...practice }) => ({
     ...practice,
     questionCount: questions.length,
-    answerCount: answersOf(uid, practice.id).size,
+    answerCount: getAnswers(uid, practice.id).size,
   }));
 
 /** The game, and for each question its own package beside the sounds that all share. */
@@ -42,7 +42,7 @@ async function publishPackages(uid: string, { origin }: ServiceRequest, practice
   const plan = practicePlans.find(practice => practice.id === practiceId)!;
   const sounds = Object.entries(SOUNDS).map(([name, pitches]) => [
     name,
-    Buffer.from(wavOf(pitches.map(pitch => ({ pitch, seconds: 0.14 })))),
+    Buffer.from(createToneFile(pitches.map(pitch => ({ pitch, seconds: 0.14 })))),
   ]);
   const bundle = await publishPackage(origin, 'practice-sounds', BUNDLE_TYPE, Object.fromEntries(sounds));
   return {
@@ -58,13 +58,13 @@ async function publishPackages(uid: string, { origin }: ServiceRequest, practice
         };
       }),
     ),
-    answeredTids: [...answersOf(uid, practiceId).keys()],
+    answeredTids: [...getAnswers(uid, practiceId).keys()],
   };
 }
 
 function takeAnswer(uid: string, request: ServiceRequest): void {
   const { practiceId, tid, value } = request.json<PracticeAnswer>();
-  const answers = answersOf(uid, practiceId);
+  const answers = getAnswers(uid, practiceId);
   if (!answers.has(tid)) answers.set(tid, value);
 }
 

@@ -8,14 +8,14 @@ const preClass = {
   fault: undefined as 'silent' | 'refused' | undefined,
 };
 
-async function answer(loadData: () => Promise<unknown>): Promise<ServiceAnswer> {
+async function createAnswer(loadData: () => Promise<unknown>): Promise<ServiceAnswer> {
   if (preClass.fault === 'silent') return { hang: true };
   return {
     body: preClass.fault ? { errNo: 5, errMsg: 'no such lesson' } : { errNo: 0, data: await loadData() },
   };
 }
 
-const requestedRoomId = ({ query }: ServiceRequest) => liveRoomIdOf(query.get('lessonId') ?? '');
+const findRoomId = ({ query }: ServiceRequest) => liveRoomIdOf(query.get('lessonId') ?? '');
 
 export const peer: Peer = {
   name: 'pre-class',
@@ -27,8 +27,8 @@ export const peer: Peer = {
       method: 'GET',
       path: '/liveme/student/classroom/pre',
       answer: request =>
-        answer(async () => {
-          const liveRoomId = requestedRoomId(request);
+        createAnswer(async () => {
+          const liveRoomId = findRoomId(request);
           const preloading = await publishLiveCourseware(request.origin, liveRoomId);
           return { init: { roomInfo: { liveRoomId } }, preloading };
         }),
@@ -37,9 +37,9 @@ export const peer: Peer = {
       method: 'GET',
       path: '/classme/student/aiclassroom/videoInfo',
       answer: request =>
-        answer(async () => {
+        createAnswer(async () => {
           const sourceList = await publishAiCourseware(request.origin);
-          return { roomInfo: { liveRoomId: requestedRoomId(request) }, sourceList };
+          return { roomInfo: { liveRoomId: findRoomId(request) }, sourceList };
         }),
     },
   ],

@@ -3,12 +3,12 @@ import { SIGNAL } from '../class/lessons';
 import { overlaySignals } from '../class/overlay-signals';
 import type { RoomFacts } from '../room-facts';
 import type { ServiceRequest } from '../server';
-import { liveRoomIdOf, weekOf } from '../week';
+import { listWeekLessons, liveRoomIdOf } from '../week';
 import { peer as answers } from './answers';
 import { classServer } from './class';
 import { peer } from './room';
 
-const { lessonId } = weekOf(new Date(), '').find(({ kind }) => kind === 'live')!;
+const { lessonId } = listWeekLessons(new Date(), '').find(({ kind }) => kind === 'live')!;
 
 /** What the service answers the student with this telephone number. */
 async function request<Data>(tel: string, path: string, params: object = {}, form = {}): Promise<Data> {

@@ -12,7 +12,7 @@ import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 import { liveRoomIdOf } from '../week';
 import { answerOf } from './answers';
 import { classServer } from './class';
-import { signedInStudent } from './home';
+import { findSignedInStudent } from './home';
 import { liveTeacherOf } from './live';
 
 const MAX_LETTERS = 60;
@@ -52,7 +52,7 @@ const success = (data?: unknown): ServiceAnswer => ({ body: { errNo: 0, data } }
 const inClass =
   (answer: (facts: LessonFacts, request: ServiceRequest) => ServiceAnswer | Promise<ServiceAnswer>) =>
   (request: ServiceRequest): ServiceAnswer | Promise<ServiceAnswer> => {
-    const student = signedInStudent(request);
+    const student = findSignedInStudent(request);
     if (!student) return refusal(3, '请先登录');
     const lessonId = request.query.get('lessonId') ?? request.json<{ lessonId?: string }>().lessonId ?? '';
     const facts = lessonFactsOf(lessonId, student);

@@ -28,7 +28,7 @@ export const settings = {
   pace: { delay: 0 },
 };
 
-const answer = (data: unknown) => ({
+const createAnswer = (data: unknown) => ({
   delay: settings.pace.delay,
   body: { errNo: 0, errMsg: '', data },
 });
@@ -41,7 +41,7 @@ export const peer: Peer = {
       path: '/oskalui/switch/match',
       async answer(request) {
         const names: string[] = JSON.parse(String((await request.form()).switchKeys));
-        return answer(Object.fromEntries(names.map(name => [name, matchOf(name)])));
+        return createAnswer(Object.fromEntries(names.map(name => [name, matchOf(name)])));
       },
     },
     {
@@ -49,21 +49,21 @@ export const peer: Peer = {
       path: '/vantor/object/get',
       async answer(request) {
         const value = settings.strategy[String((await request.form()).key)];
-        return answer(value === undefined ? {} : { val: JSON.stringify(value) });
+        return createAnswer(value === undefined ? {} : { val: JSON.stringify(value) });
       },
     },
     {
       method: 'POST',
       path: '/dremconf/cloud/frontreqctrl',
-      answer: () => answer(settings.beforeClassRules),
+      answer: () => createAnswer(settings.beforeClassRules),
     },
-    { method: 'POST', path: '/dremconf/cloud/reqctrl', answer: () => answer(settings.courseRules) },
+    { method: 'POST', path: '/dremconf/cloud/reqctrl', answer: () => createAnswer(settings.courseRules) },
     {
       method: 'GET',
       path: '/dnskeeper/query',
       answer({ query }) {
         const { hostname } = new URL(query.get('requesturl') ?? '');
-        return answer({ block: settings.unsafe.hosts.includes(hostname) });
+        return createAnswer({ block: settings.unsafe.hosts.includes(hostname) });
       },
     },
   ],

@@ -9,10 +9,10 @@ const NTP_EPOCH_OFFSET = 2_208_988_800;
 /** What tests change: how far the clocks are ahead of ours (milliseconds), and how they answer. */
 export const clocks = { ahead: 0, status: 200, hang: false, ntpSilent: false };
 
-const now = () => Date.now() + clocks.ahead;
+const getTime = () => Date.now() + clocks.ahead;
 
 function writeTime(packet: Buffer, offset: number): void {
-  const time = now();
+  const time = getTime();
   packet.writeUInt32BE((Math.floor(time / 1000) + NTP_EPOCH_OFFSET) % 2 ** 32, offset);
   packet.writeUInt32BE(Math.floor(((time % 1000) / 1000) * 2 ** 32), offset + 4);
 }
@@ -35,7 +35,7 @@ export const peer: Peer = {
       answer: () => ({
         status: clocks.status,
         hang: clocks.hang,
-        headers: { date: new Date(now()).toUTCString() },
+        headers: { date: new Date(getTime()).toUTCString() },
         body: 'tick',
       }),
     },

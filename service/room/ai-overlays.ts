@@ -55,8 +55,8 @@ export function useAiOverlays(client: RoomClient | undefined, actions: RoomActio
     return whenMainViewOpen!;
   }
 
-  const answerEvent = (event: string, handle: (data: never) => unknown) =>
-    client!.invokeEmitOn.on(event, data => data.__callback__?.(handle(data as never)));
+  const answerEvent = (eventName: string, handle: (data: never) => unknown) =>
+    client!.invokeEmitOn.on(eventName, data => data.__callback__?.(handle(data as never)));
 
   onMounted(() => {
     if (!client) return;

@@ -17,8 +17,8 @@ export function useLiveTeacher(
     isPlaying.value = true;
   });
   // After an interruption the client reconnects by itself.
-  for (const event of ['onInterrupted', 'onError']) {
-    player?.on(event, () => {
+  for (const eventName of ['onInterrupted', 'onError']) {
+    player?.on(eventName, () => {
       isPlaying.value = false;
     });
   }
@@ -38,8 +38,8 @@ export function useLiveTeacher(
     picture: player?.getElement(playerId),
     isPlaying,
     isSeen: computed(() => isPlaying.value && onAir.value.picture),
-    isMuted: computed(() => isPlaying.value && !onAir.value.sound),
-    mute: (on: boolean) => player?.mute(playerId, on),
+    isMicrophoneOff: computed(() => isPlaying.value && !onAir.value.sound),
+    setMuted: (isMuted: boolean) => player?.mute(playerId, isMuted),
     /** Takes an `OnAir` signal. Signals from before the student entered may arrive again, and are ignored. */
     setOnAir({ at: time, ...newOnAir }: OnAir & { at: number }) {
       if (time < lastSignalTime) return;

@@ -20,24 +20,26 @@ export function useRecordedLesson(storageKey: string, recording: Recording, clie
   const waitedSeconds = ref(0);
   const isOver = computed(() => currentSeconds.value >= recording.seconds);
 
-  let lastAction: Promise<unknown> = Promise.resolve();
+  let whenLastActionDone: Promise<unknown> = Promise.resolve();
   /**
    * Has the client play one action after the other. It refuses an action during another one, so that a question which
    * is closed while it loads would stay open.
    */
-  function play(action: 'send' | 'close', { interactId }: RecordedQuestion): void {
-    lastAction = lastAction.then(() => client?.aiSignalPlayer.playAction({ action, data: { interactId } }));
+  function playAction(action: 'send' | 'close', { interactId }: RecordedQuestion): void {
+    whenLastActionDone = whenLastActionDone.then(() =>
+      client?.aiSignalPlayer.playAction({ action, data: { interactId } }),
+    );
   }
 
   function openQuestion(question: RecordedQuestion): void {
     currentQuestion.value = question;
     waitedSeconds.value = 0;
-    play('send', question);
+    playAction('send', question);
   }
 
   function closeQuestion(): void {
     if (!currentQuestion.value) return;
-    play('close', currentQuestion.value);
+    playAction('close', currentQuestion.value);
     currentQuestion.value = undefined;
   }
 

@@ -43,9 +43,9 @@ export function useVoice(getSentences: () => string[]) {
     );
   }
 
-  function mute(on: boolean): void {
-    isMuted.value = on;
-    volume.gain.value = on ? 0 : 0.5;
+  function setMuted(isNowMuted: boolean): void {
+    isMuted.value = isNowMuted;
+    volume.gain.value = isNowMuted ? 0 : 0.5;
   }
 
   onMounted(() => speak(0, 0));
@@ -53,5 +53,5 @@ export function useVoice(getSentences: () => string[]) {
     clearTimeout(timer);
     void context.close();
   });
-  return { sentence, mouthOpening, isMuted, mute };
+  return { sentence, mouthOpening, isMuted, setMuted };
 }

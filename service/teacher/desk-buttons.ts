@@ -26,7 +26,7 @@ const signalButton = (label: string, createSignal: () => { sig_no: number; data:
 });
 
 export const teachingButtons: Record<string, DeskButton[]> = {
-  课件: [0, 1, 2, 3, 4].map(page => signalButton(`第 ${page + 1} 页`, () => pageSignal(page))),
+  课件: [0, 1, 2, 3, 4].map(pageIndex => signalButton(`第 ${pageIndex + 1} 页`, () => pageSignal(pageIndex))),
   选择题: [
     signalButton('出题', () =>
       questionSignal('choice', { interactId: createQuestionId(), question: fenceQuestion }),

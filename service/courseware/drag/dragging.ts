@@ -3,14 +3,14 @@ import { type CSSProperties, reactive, ref } from 'vue';
 /** A pointer that moves less than this counts as a tap. */
 const TAP_PIXELS = 6;
 
-interface Listener {
+interface DragCallbacks {
   onTap(itemIndex: number): void;
   /** `placeIndex` is the `data-place` under the pointer. */
   onDrop(itemIndex: number, placeIndex: number): void;
 }
 
 /** Items that follow the pointer from the moment they are grabbed until it lets go. */
-export function useDragging({ onTap, onDrop }: Listener) {
+export function useDragging({ onTap, onDrop }: DragCallbacks) {
   const drag = reactive({ itemIndex: -1, x: 0, y: 0 });
   const hoveredPlaceIndex = ref<number>();
 

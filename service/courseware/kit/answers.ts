@@ -62,7 +62,7 @@ export class AnswerBook<Value> {
   }
 
   private async send(sheet: Sheet<Value>): Promise<void> {
-    while (!(await post(sheet))) {
+    while (!(await postAnswer(sheet))) {
       sheet.progress = 'waiting';
       await waitForRetry();
     }
@@ -77,7 +77,7 @@ export async function sendUnsentAnswers(names: string[], uid: Classroom['uid']):
   for (;;) {
     const sheets = (await Promise.all(names.map(name => readSheets(name)))).flat();
     for (const sheet of sheets.filter(sheet => isUnsent(sheet, uid))) {
-      if (!confirmedIds.has(sheet.answerId) && (await post(sheet))) confirmedIds.add(sheet.answerId);
+      if (!confirmedIds.has(sheet.answerId) && (await postAnswer(sheet))) confirmedIds.add(sheet.answerId);
     }
     await waitForRetry(CHECK_INTERVAL_MS);
   }
@@ -94,14 +94,14 @@ async function readSheets<Value>(name: string): Promise<Sheet<Value>[]> {
   return Array.isArray(sheets) ? sheets : [];
 }
 
-async function post({ answerId, interactId, value }: Sheet<unknown>): Promise<boolean> {
+async function postAnswer({ answerId, interactId, value }: Sheet<unknown>): Promise<boolean> {
   const params = { answerId, interactId, value: JSON.stringify(value) };
-  const timeout = new Promise<undefined>(resolve => setTimeout(resolve, CONFIRMATION_LIMIT_MS));
+  const whenTimedOut = new Promise<undefined>(resolve => setTimeout(resolve, CONFIRMATION_LIMIT_MS));
   const outcome = await Promise.race([
     host()
       .httpRequst({ url: ANSWER_URL, params })
       .catch(() => undefined),
-    timeout,
+    whenTimedOut,
   ]);
   return outcome?.errNo === 0;
 }

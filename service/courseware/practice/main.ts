@@ -78,8 +78,8 @@ createApp({
 }).mount('#app');
 
 serveContainer({
-  open: (_data, start) => {
-    Object.assign(folders, start);
+  open: (_data, startParams) => {
+    Object.assign(folders, startParams);
   },
   async change(data) {
     const place = data as unknown as QuestionPlace;

@@ -2,7 +2,7 @@ import type { DacetClientApi } from '../../../src/bridge/page/api';
 import { fileCalls } from '../../../src/vocabulary/contracts/first-generation-calls';
 
 /** Calls that are answered by a promise or a callback instead of an event: [what the page shows, the call]. */
-export function directCalls(
+export function createDirectCalls(
   client: DacetClientApi,
   folder: string,
 ): [label: string, run: () => Promise<unknown>][] {

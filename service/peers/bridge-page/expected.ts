@@ -6,17 +6,17 @@ export interface Test {
   fits(value: unknown): boolean;
 }
 
-const test = (name: string, fits: (value: unknown) => boolean): Test => ({ name, fits });
+const createTest = (name: string, fits: (value: unknown) => boolean): Test => ({ name, fits });
 
 export const some = {
-  text: test('文本', value => typeof value === 'string' && value !== ''),
-  number: test('数字', value => typeof value === 'number' && Number.isFinite(value)),
-  flag: test('是/否', value => typeof value === 'boolean'),
-  record: test('记录', value => typeof value === 'object' && value !== null && !Array.isArray(value)),
-  list: test('列表', value => Array.isArray(value)),
-  map: test('映射', value => value instanceof Map && value.size > 0),
-  bytes: test('字节', value => value instanceof Uint8Array && value.length > 0),
-  value: test('任意值', () => true),
+  text: createTest('文本', value => typeof value === 'string' && value !== ''),
+  number: createTest('数字', value => typeof value === 'number' && Number.isFinite(value)),
+  flag: createTest('是/否', value => typeof value === 'boolean'),
+  record: createTest('记录', value => typeof value === 'object' && value !== null && !Array.isArray(value)),
+  list: createTest('列表', value => Array.isArray(value)),
+  map: createTest('映射', value => value instanceof Map && value.size > 0),
+  bytes: createTest('字节', value => value instanceof Uint8Array && value.length > 0),
+  value: createTest('任意值', () => true),
 };
 
 /** What is expected of an answer, in the answer's own form. Any value in it can be replaced by a `Test`. */

@@ -1,9 +1,9 @@
 /** Makes sounds and recordings for the calls, and measures whether a sound is really played. */
-import { wavOf } from '../../wav';
+import { createToneFile } from '../../wav';
 
 /** The address of a WAV file with a tone. */
 export function createSoundUrl(seconds: number): string {
-  const file = wavOf([{ pitch: 440, seconds }]);
+  const file = createToneFile([{ pitch: 440, seconds }]);
   return URL.createObjectURL(new Blob([file as BlobPart], { type: 'audio/wav' }));
 }
 

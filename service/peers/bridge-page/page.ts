@@ -6,7 +6,7 @@ import {
   callsByHand,
   silentCalls,
 } from '../../../src/vocabulary/contracts/first-generation-calls';
-import { directCalls } from './direct-calls';
+import { createDirectCalls } from './direct-calls';
 
 const { DacetClient: client } = globalThis as unknown as { DacetClient: DacetClientApi };
 const table = document.querySelector<HTMLTableElement>('#calls')!;
@@ -14,7 +14,7 @@ const NO_ANSWER = '没有回复';
 
 const waitForTimeout = () => new Promise(resolve => setTimeout(resolve, 8000, NO_ANSWER));
 
-function nextEvent<Payload>(name: string): Promise<Payload> {
+function waitForEvent<Payload>(name: string): Promise<Payload> {
   return new Promise(resolve => {
     const listener = (payload: Payload) => {
       client.removeEventListener(name, listener);
@@ -25,7 +25,7 @@ function nextEvent<Payload>(name: string): Promise<Payload> {
 }
 
 /** Resolves with "answered", "silent" or, where no answer is awaited, "sent". */
-async function call(label: string, args: readonly unknown[], run: () => Promise<unknown> | undefined) {
+async function callAndShow(label: string, args: readonly unknown[], run: () => Promise<unknown> | undefined) {
   const row = table.insertRow();
   for (const text of [label, JSON.stringify(args).slice(0, 120), '…']) row.insertCell().textContent = text;
   const startTime = performance.now();
@@ -40,22 +40,23 @@ async function call(label: string, args: readonly unknown[], run: () => Promise<
 }
 
 const callMethod = ([method, args, answerName]: CallExample) =>
-  call(method, args, () => {
-    const pendingAnswer = answerName && nextEvent(answerName);
+  callAndShow(method, args, () => {
+    const pendingAnswer = answerName && waitForEvent(answerName);
     client.invokeMethod(method, ...args);
     return pendingAnswer || undefined;
   });
 
 async function callAll() {
   table.replaceChildren();
-  const pendingFolder = nextEvent<{ path: string }>('RetAppDataTempDirectory');
+  const pendingFolder = waitForEvent<{ path: string }>('RetAppDataTempDirectory');
   client.invokeMethod('GetAppDataTempDirectory');
   const { path: folder } = await pendingFolder;
 
   const states: string[] = [];
   for (const example of answeredCalls(folder, client.openContextBridge))
     states.push(await callMethod(example));
-  for (const [label, run] of directCalls(client, folder)) states.push(await call(label, [], run));
+  for (const [label, run] of createDirectCalls(client, folder))
+    states.push(await callAndShow(label, [], run));
   for (const example of silentCalls) states.push(await callMethod(example));
   const silentCount = states.filter(state => state === 'silent').length;
   document.querySelector('#summary')!.textContent = `${states.length} 次调用，${silentCount} 次没有回复`;

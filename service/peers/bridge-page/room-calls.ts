@@ -49,7 +49,7 @@ const noEngineAnswer = (funcName: string) => ({
 });
 
 /** `folder` is one in which the client lets pages work. */
-export function roomCalls(client: EV2Client, folder: string): Call[] {
+export function createRoomCalls(client: EV2Client, folder: string): Call[] {
   const ids = { bwId: client.__browserWindowId__, bvId: client.__containerId__ };
   const methodCall = callCreator(client.invokeMethod, 'invokeMethod');
   const viewCall = callCreator(client.bvManager, 'bvManager');
@@ -276,7 +276,7 @@ export function roomCalls(client: EV2Client, folder: string): Call[] {
     methodCall('destoryD3DChildWindow', [{}], noEngineAnswer('Ev2DestoryD3DChildWindow')),
 
     // sound
-    ...soundCalls(client),
+    ...createSoundCalls(client),
 
     // views
     viewCall('createBrowserView', [{ name: 'room', url: viewUrl, bounding }], {
@@ -522,7 +522,7 @@ function askView<Name extends keyof ViewTasks>(
   };
 }
 
-function soundCalls({ invokeMethod }: EV2Client): Call[] {
+function createSoundCalls({ invokeMethod }: EV2Client): Call[] {
   const methodCall = callCreator(invokeMethod, 'invokeMethod');
   const srcName = createSoundUrl(0.6);
   const audioAnswer = (name: string, data: object = {}, code = 200) => ({
