@@ -47,20 +47,20 @@ afterEach(async () => {
   await service.close();
 });
 
-const open = async (query = '') => {
+const openPage = async (query = '') => {
   page = await browser.open(`${service.origin}/student/courses${query}`);
 };
-const requestsTo = (path: string) => service.requests.filter(request => request.path === path);
-const records = (collector = '/nlogtj/h5') => requestsTo(collector).map(({ query }) => query);
-const recordsNamed = (name: string, collector?: string) =>
-  records(collector).filter(record => record.name === name);
+const findRequests = (path: string) => service.requests.filter(request => request.path === path);
+const listRecords = (collectorPath = '/nlogtj/h5') => findRequests(collectorPath).map(({ query }) => query);
+const findRecords = (name: string, collectorPath?: string) =>
+  listRecords(collectorPath).filter(record => record.name === name);
 const waitForRecord = async (name: string, count = 1) => {
-  await expect.poll(() => recordsNamed(name).length).toBe(count);
-  return recordsNamed(name).at(-1)!;
+  await expect.poll(() => findRecords(name).length).toBe(count);
+  return findRecords(name).at(-1)!;
 };
 
 test('page views, visible elements and clicks are recorded with the fields that the rules name', async () => {
-  await open();
+  await openPage();
   const pageShow = await waitForRecord('$PageShow');
   expect(pageShow).toMatchObject({
     zpID: 'courses',
@@ -72,14 +72,14 @@ test('page views, visible elements and clicks are recorded with the fields that 
   expect(pageShow).not.toHaveProperty('un');
 
   await waitForRecord('banner_shown');
-  await expect.poll(() => recordsNamed('course_seen').map(({ course }) => course)).toContain('数学思维');
+  await expect.poll(() => findRecords('course_seen').map(({ course }) => course)).toContain('数学思维');
   await page.run('scrollTo(0, document.body.scrollHeight)');
-  await expect.poll(() => recordsNamed('course_left').map(({ course }) => course)).toContain('数学思维');
+  await expect.poll(() => findRecords('course_left').map(({ course }) => course)).toContain('数学思维');
   await page.run('scrollTo(0, 0)');
   await expect
-    .poll(() => recordsNamed('course_seen').filter(({ course }) => course === '数学思维').length)
+    .poll(() => findRecords('course_seen').filter(({ course }) => course === '数学思维').length)
     .toBe(2);
-  expect(recordsNamed('banner_shown')).toHaveLength(1);
+  expect(findRecords('banner_shown')).toHaveLength(1);
 
   await page.run('QelAnalytics.stats.clearCache()');
   await waitForRecord('banner_shown', 2);
@@ -99,7 +99,7 @@ test('page views, visible elements and clicks are recorded with the fields that 
 
 test('once the service masks telephone numbers, no record has one in clear, not even the first', async () => {
   analytics.state = 1;
-  await open();
+  await openPage();
   await page.run(
     `QelAnalytics.stats.track('early', { phone: ' 13800138006 ', more: '{"tel":"13800138006"}' })`,
   );
@@ -109,15 +109,15 @@ test('once the service masks telephone numbers, no record has one in clear, not 
   await waitForRecord('banner_shown');
   await page.click('#adviser');
   expect((await waitForRecord('adviser_called')).phone).toBe(early.phone);
-  expect(JSON.stringify(records())).not.toContain('13800138006');
-  expect(requestsTo('/stats/EncodeSwitch.json')).toHaveLength(1);
+  expect(JSON.stringify(listRecords())).not.toContain('13800138006');
+  expect(findRequests('/stats/EncodeSwitch.json')).toHaveLength(1);
 });
 
 test('records of a page that closes before the service has said whether to mask are sent masked', async () => {
   analytics.faults = { switch: 'hang' };
-  await open();
+  await openPage();
   await page.run(`QelAnalytics.stats.track('bought', { phone: '13800138006' })`);
-  await expect.poll(() => requestsTo('/stats/EncodeSwitch.json').length).toBe(1);
+  await expect.poll(() => findRequests('/stats/EncodeSwitch.json').length).toBe(1);
   await page.run(`void (location.href = 'about:blank')`);
   expect((await waitForRecord('bought')).phone).toMatch(/^[0-9a-f]{2}_/);
   await waitForRecord('$PageHide');
@@ -125,7 +125,7 @@ test('records of a page that closes before the service has said whether to mask 
 
 test('a page that stays open after a pagehide masks later records only if the service says so', async () => {
   analytics.faults = { switch: 'hang' };
-  await open();
+  await openPage();
   const track = (name: string) => page.run(`QelAnalytics.stats.track('${name}', { phone: '13800138006' })`);
   await track('looked');
   await page.run(`dispatchEvent(new Event('pagehide'))`);
@@ -138,21 +138,21 @@ test('a page that stays open after a pagehide masks later records only if the se
 
 test('rules are downloaded again only when their digest has changed', async () => {
   const openAndWait = async (count: number) => {
-    await open();
+    await openPage();
     await waitForRecord('banner_shown', count);
   };
   await openAndWait(1);
   await page.close();
   await openAndWait(2);
-  expect(requestsTo('/stats/files/courses.json')).toHaveLength(1);
+  expect(findRequests('/stats/files/courses.json')).toHaveLength(1);
   analytics.md5 = 'second';
   await page.close();
   await openAndWait(3);
-  expect(requestsTo('/stats/files/courses.json')).toHaveLength(2);
+  expect(findRequests('/stats/files/courses.json')).toHaveLength(2);
 });
 
 test('a page that configures the package itself sends all records in order, even those from before', async () => {
-  await open('?manual');
+  await openPage('?manual');
   await page.run(`{
     const { stats } = QelAnalytics;
     stats.track('first');
@@ -164,7 +164,7 @@ test('a page that configures the package itself sends all records in order, even
     stats.stop();
     stats.track('second', { channel: 'own' });
   }`);
-  const listSent = () => records('/nlogtj/h5_test').filter(({ name }) => !/banner|course/.test(name!));
+  const listSent = () => listRecords('/nlogtj/h5_test').filter(({ name }) => !/banner|course/.test(name!));
   await expect.poll(() => listSent().length).toBe(1);
   await page.run('QelAnalytics.stats.start()');
   await expect.poll(() => listSent().length).toBe(2);
@@ -175,7 +175,7 @@ test('a page that configures the package itself sends all records in order, even
 });
 
 test('invalid arguments cause no error in the page, and valid records still arrive', async () => {
-  await open('?manual');
+  await openPage('?manual');
   const failures = await page.run(`(async () => {
     const failures = [];
     onunhandledrejection = onerror = event => void failures.push(String(event.reason ?? event));
@@ -216,7 +216,7 @@ test.for(ARRIVING_RECORDS.flatMap(([host, arriving]) => FAULT_KINDS.map(kind => 
   'a page goes on when the $host host answers with "$kind"',
   async ({ host, kind, arriving }) => {
     analytics.faults = { [host]: kind };
-    await open();
+    await openPage();
     await page.run(
       `window.failures = []; onerror = onunhandledrejection = event => failures.push(String(event))`,
     );
@@ -230,21 +230,21 @@ test.for(ARRIVING_RECORDS.flatMap(([host, arriving]) => FAULT_KINDS.map(kind => 
 );
 
 test('a test run reports each step of a click, and afterwards the client has its own id again', async () => {
-  await open();
+  await openPage();
   const { i } = await waitForRecord('$PageShow');
   await page.close();
-  await open('?isTrackTest=1&connectCode=27');
+  await openPage('?isTrackTest=1&connectCode=27');
   await expect
     .poll(() => page.run(`document.querySelector('.tool-test-status')?.textContent`))
     .toBe('测试中...');
   await page.click('[data-name=数学思维] button');
-  const collector = '/nlogtj/h5_tool_test';
-  await expect.poll(() => recordsNamed('course_clicked', collector).length).toBe(1);
-  const { gid } = recordsNamed('course_clicked', collector)[0]!;
+  const collectorPath = '/nlogtj/h5_tool_test';
+  await expect.poll(() => findRecords('course_clicked', collectorPath).length).toBe(1);
+  const { gid } = findRecords('course_clicked', collectorPath)[0]!;
   expect(gid).toHaveLength(32);
-  expect(recordsNamed('course_clicked', collector)[0]).toMatchObject({ i: '27' });
+  expect(findRecords('course_clicked', collectorPath)[0]).toMatchObject({ i: '27' });
   const listSteps = () =>
-    requestsTo('/qel-track/config-center/grabBagReportUrl')
+    findRequests('/qel-track/config-center/grabBagReportUrl')
       .map(({ body }) => JSON.parse(body))
       .filter(step => step.gid === gid);
   await expect.poll(() => listSteps().length).toBe(5);
@@ -261,10 +261,10 @@ test('a test run reports each step of a click, and afterwards the client has its
 
   // A tester may also close the page without ending the run. The next page without a connect code ends it.
   await page.close();
-  await open('?isTrackTest=1&connectCode=27');
+  await openPage('?isTrackTest=1&connectCode=27');
   await expect.poll(() => page.run('QelAnalytics.stats.getCuid()')).toBe('27');
   await page.close();
-  await open();
+  await openPage();
   await page.run(`QelAnalytics.stats.track('later')`);
   expect(await waitForRecord('later')).toMatchObject({ i });
 });
@@ -276,14 +276,14 @@ test.for([
   ['a platform that answers nonsense', { tracking: 'garbage' }, 27, 'network error'],
 ] as const)('with %s no test run starts, and records are sent as usual', async ([, faults, code, text]) => {
   analytics.faults = faults;
-  await open(`?isTrackTest=1&connectCode=${code}`);
+  await openPage(`?isTrackTest=1&connectCode=${code}`);
   await expect.poll(() => page.dialogs).toEqual([text]);
   await page.run(`QelAnalytics.stats.track('after')`);
   expect((await waitForRecord('after')).i).toMatch(/^[0-9a-f]{32}$/);
 });
 
 test('five quick taps start and end a test run, four do nothing', async () => {
-  await open();
+  await openPage();
   await page.run(`{
     window.qa = QelAnalytics.stats.qa;
     window.tap = count => { while (count--) dispatchEvent(new Event('touchstart')); };
@@ -308,7 +308,7 @@ test('an app around the page sends its records, and can start a test run', async
   onTestFinished(() => {
     for (const action of Object.keys(appAnswers)) delete appAnswers[action];
   });
-  await open('?manual');
+  await openPage('?manual');
   await page.run(`{
     const { stats } = QelAnalytics;
     stats.config({ zpID: 'courses', env: 'production', waitNativeCbkTimeout: 5000 });
@@ -316,7 +316,7 @@ test('an app around the page sends its records, and can start a test run', async
     stats.track('by_app', { course: '书法', model: 'dropped' });
   }`);
   const appRecords = () =>
-    requestsTo('/hybridaction/qelTrackerStatisticsAction')
+    findRequests('/hybridaction/qelTrackerStatisticsAction')
       .map(({ query }) => JSON.parse(query.data!))
       .filter(({ event }) => event === 'by_app');
   await expect
@@ -325,11 +325,11 @@ test('an app around the page sends its records, and can start a test run', async
   expect(appRecords()[0].params).not.toHaveProperty('model');
   await expect.poll(() => page.run(`QelAnalytics.stats.qa.isActive`)).toBe(true);
   expect(await page.run('QelAnalytics.stats.getCuid()')).toBe('27');
-  expect(records()).toEqual([]);
+  expect(listRecords()).toEqual([]);
 });
 
 test("only messages from the platform and the test host load or remove the testers' script", async () => {
-  await open();
+  await openPage();
   await page.run('QelAnalytics.stats.addMessagePlat()');
   const post = (origin: string, data: unknown) =>
     page.run(`dispatchEvent(new MessageEvent('message', ${JSON.stringify({ origin, data })}))`);
@@ -359,7 +359,7 @@ test.for([
     define: { 'import.meta.env': JSON.stringify(settings) },
     write: false,
   });
-  await open('?manual');
+  await openPage('?manual');
   await page.run(`window.EV2Client = { invokeEmitOn: {
     on: () => () => {},
     emit: (question, _, reply) => {

@@ -36,10 +36,10 @@ class Client {
     return this.child.pid!;
   }
 
-  async waitForLine(start: string): Promise<string> {
-    const findLine = () => this.lines.find(line => line.startsWith(start));
+  async waitForLine(prefix: string): Promise<string> {
+    const findLine = () => this.lines.find(line => line.startsWith(prefix));
     return vi.waitUntil(findLine, { timeout: LIMIT_MS }).catch(() => {
-      throw new Error(`No client said "${start}":\n${clients.map(client => client.output).join('\n')}`);
+      throw new Error(`No client said "${prefix}":\n${clients.map(client => client.output).join('\n')}`);
     });
   }
 

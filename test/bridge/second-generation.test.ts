@@ -170,15 +170,19 @@ test.each(['the page asks to leave', 'the window is closed'])(
     const window = mainManager!.currentWindow;
     await new Promise<void>(resolve => window!.page.once('did-finish-load', resolve));
     mainManager!.addBrowserView({ name: 'room', url: `${service.origin}/bridge-page/room-view` });
-    const view = mainManager!.browserViews.room!.bv.page;
-    await new Promise<void>(resolve => view.once('did-finish-load', resolve));
+    const viewPage = mainManager!.browserViews.room!.bv.page;
+    await new Promise<void>(resolve => viewPage.once('did-finish-load', resolve));
     mainManager!.addBrowserView({ name: 'question', url: `${service.origin}/bridge-page/room-view` });
-    const question = mainManager!.browserViews.question!.bv.page;
-    await new Promise<void>(resolve => question.once('did-finish-load', resolve));
+    const questionPage = mainManager!.browserViews.question!.bv.page;
+    await new Promise<void>(resolve => questionPage.once('did-finish-load', resolve));
     // As the services of a class do with courseware.
     globalEventHub.once('APP_BEFORE_CLASSEXIT', () => mainManager!.destroyBrowserView({ name: 'question' }));
     const savedNames: string[] = [];
-    for (const [name, page] of Object.entries({ window: window!.page, view, question })) {
+    for (const [name, page] of Object.entries({
+      window: window!.page,
+      view: viewPage,
+      question: questionPage,
+    })) {
       savedNames.push(`${way} ${name} told`, `${way} ${name} left`);
       await page.executeJavaScript(`(() => {
       const save = when => void EV2Client.invokeMethod.feStorageLocalData({
@@ -189,7 +193,7 @@ test.each(['the page asks to leave', 'the window is closed'])(
     })()`);
     }
     if (way === 'the window is closed') window!.close();
-    else await view.executeJavaScript('void EV2Client.invokeMethod.exitClassRoom()');
+    else await viewPage.executeJavaScript('void EV2Client.invokeMethod.exitClassRoom()');
     const findMissing = () => savedNames.filter(name => localData.get(`FE_${name}`) === undefined);
     await expect.poll(findMissing, { timeout: 5000 }).toEqual([]);
   },

@@ -19,14 +19,14 @@ function playToEnd(
   const player = new PlayerEngine();
   const events: string[] = [];
   return new Promise(resolve => {
-    for (const event of EVENTS) {
-      player.on(event, (...values) => {
+    for (const eventName of EVENTS) {
+      player.on(eventName, (...values) => {
         const seconds = values.filter(value => Number(value) >= 0).join('-');
         events.push(
-          [event, event === 'onCompleted' ? player.getCurrentPosition() : seconds].join(' ').trim(),
+          [eventName, eventName === 'onCompleted' ? player.getCurrentPosition() : seconds].join(' ').trim(),
         );
-        if (event === 'onFirstVideo') player.seekTo(1, startSecond);
-        if (event === 'onCompleted' || event === 'onError') resolve(events);
+        if (eventName === 'onFirstVideo') player.seekTo(1, startSecond);
+        if (eventName === 'onCompleted' || eventName === 'onError') resolve(events);
       });
     }
     const { start: start_pos = 0, seek } = early;

@@ -105,8 +105,8 @@ async function play(): Promise<number> {
   return id;
 }
 
-for (const event of ['onFirstVideo', 'onInterrupted', 'onError', 'onCompleted'])
-  live.on(event, code => heard.push(`${event} ${code}`));
+for (const eventName of ['onFirstVideo', 'onInterrupted', 'onError', 'onCompleted'])
+  live.on(eventName, code => heard.push(`${eventName} ${code}`));
 addEventListener('error', ({ message }) => errors.push(message));
 globalThis.fetch = server.answer as typeof fetch;
 Object.assign(globalThis, { server, refuseOnce, live, heard, errors, frameBrightness, play });

@@ -98,7 +98,7 @@ beforeEach(() => {
   service.requests.length = 0;
 });
 
-const requestsTo = (path: string) => service.requests.filter(request => request.path === path);
+const findRequests = (path: string) => service.requests.filter(request => request.path === path);
 const hostOf = (name: string) => new URL(service.originOf(name)).host;
 
 test('a request to an old host arrives once, at the host that the rules name', async () => {
@@ -109,15 +109,15 @@ test('a request to an old host arrives once, at the host that the rules name', a
   await page.loadURL(`${service.origin}/pages/a`);
   const call = `fetch('${service.originOf('old')}/liveui/a', { method: 'POST', body: 'text' }).then(r => r.json())`;
   expect(await page.executeJavaScript(call)).toEqual({ host: 'new' });
-  expect(requestsTo('/liveui/a')).toMatchObject([
+  expect(findRequests('/liveui/a')).toMatchObject([
     { host: 'new', method: 'POST', body: 'text', headers: { na__qel_source__: 'velmora-student' } },
   ]);
 
   const { netRequest } = await import('../../src/base/http/net-request');
   const answer = await netRequest(`${service.originOf('old')}/liveui/b`, { method: 'GET' });
   expect(await answer.json()).toEqual({ host: 'new' });
-  expect(requestsTo('/liveui/b')).toHaveLength(1);
-  expect(Object.keys(requestsTo('/liveui/b')[0]!.headers)).not.toContain('m-cfbcgwb-qcvvzo-z2rks2');
+  expect(findRequests('/liveui/b')).toHaveLength(1);
+  expect(Object.keys(findRequests('/liveui/b')[0]!.headers)).not.toContain('m-cfbcgwb-qcvvzo-z2rks2');
 });
 
 test('a request that the rules move to another host keeps its cookies, even from a worker or after a redirect', async () => {
@@ -141,7 +141,10 @@ test('a request that the rules move to another host keeps its cookies, even from
   ]) {
     service.requests.length = 0;
     await page.executeJavaScript(code);
-    receivedHeaders[code] = requestsTo('/liveui/there').map(({ headers }) => [headers.host, headers.cookie]);
+    receivedHeaders[code] = findRequests('/liveui/there').map(({ headers }) => [
+      headers.host,
+      headers.cookie,
+    ]);
   }
   expect(Object.values(receivedHeaders)).toEqual(Array(4).fill([['spare.test', 'session=kept']]));
 });
@@ -184,7 +187,7 @@ test("the client's own pages see their query and fragment, reach the service, an
 
   const call = `fetch('/*needredirect*/liveui/own').then(r => r.status)`;
   expect(await page.executeJavaScript(call)).toBe(200);
-  expect(requestsTo('/liveui/own')).toHaveLength(1);
+  expect(findRequests('/liveui/own')).toHaveLength(1);
 });
 
 test("the service's and the client's pages can read files of containers, and no other page can", async () => {

@@ -275,14 +275,14 @@ test.each(['https', 'own', 'file'])('a page can seek in media from an address of
   await page.loadURL('vedozeroz://static/page.html');
   const fileUrl = pathToFileURL(join(appFolder, 'static/a.wav')).href;
   const url = { https: 'a.wav', own: 'vedozeroz://static/a.wav', file: fileUrl }[kind];
-  const playback = run(`new Promise((done, fail) => {
+  const whenSeeked = run(`new Promise((done, fail) => {
     const audio = new Audio('${url}');
     audio.onerror = () => fail(new Error(audio.error.message));
     audio.onloadedmetadata = () => { audio.currentTime = 1900; };
     audio.onseeked = () => done([Math.round(audio.duration), audio.currentTime]);
     setTimeout(() => fail(new Error('never sought')), 20_000);
   })`);
-  expect(await playback).toEqual([SILENCE_SECONDS, 1900]);
+  expect(await whenSeeked).toEqual([SILENCE_SECONDS, 1900]);
 });
 
 test('local files are shown from allowed folders only', async () => {

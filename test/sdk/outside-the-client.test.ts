@@ -17,7 +17,7 @@ import { browserBinary, findBrowser } from '../../src/shell/engine/find-browser'
 import { createFolder } from '../support/real-shell';
 
 const folder = createFolder();
-const pagesByPath = new Map<string, string>();
+const htmlByPath = new Map<string, string>();
 let server: Server;
 
 beforeAll(async () => {
@@ -30,9 +30,9 @@ beforeAll(async () => {
     }),
   ]);
   server = createServer(({ url = '' }, response) => {
-    const page = pagesByPath.get(url.split('?')[0]!);
-    response.setHeader('content-type', `${page ? 'text/html' : 'text/javascript'}; charset=utf-8`);
-    if (page) response.end(page);
+    const html = htmlByPath.get(url.split('?')[0]!);
+    response.setHeader('content-type', `${html ? 'text/html' : 'text/javascript'}; charset=utf-8`);
+    if (html) response.end(html);
     else if (url.endsWith('.js')) response.end(readFileSync(join(folder, url)));
     else response.writeHead(404).end();
   });
@@ -78,14 +78,14 @@ const REPORT_SCRIPT = `setTimeout(() => {
 const scriptTag = (code: string) => `<script>${code}</script>`;
 
 /** Opens the page in a browser that plays this host, and returns what was seen there. */
-async function show(host: Host, name: string, body: string): Promise<PageReport> {
+async function readReport(host: Host, name: string, body: string): Promise<PageReport> {
   const isRelayed = host === 'a page that relays';
   const watchedHtml = `${scriptTag(WATCH_SCRIPT)}<script src="/phone.js"></script>${body}`;
-  pagesByPath.set(
+  htmlByPath.set(
     `/${name}/page.html`,
     isRelayed ? watchedHtml : `${watchedHtml}<body>${scriptTag(REPORT_SCRIPT)}`,
   );
-  pagesByPath.set(
+  htmlByPath.set(
     `/${name}/around.html`,
     `<body>${scriptTag(RELAY_SCRIPT)}<iframe src="page.html"></iframe>${scriptTag(REPORT_SCRIPT)}`,
   );
@@ -182,7 +182,7 @@ test.for<[string, Host, Omit<PageReport, 'failures'>]>([
     },
   ],
 ])("the README's example of %s works in %s", async ([name, host, expected]) => {
-  expect(await show(host, name, readExample(name))).toMatchObject({ ...expected, failures: [] });
+  expect(await readReport(host, name, readExample(name))).toMatchObject({ ...expected, failures: [] });
 });
 
 test('students can close the error page of a failed request, because it may fail to load, too', async () => {
@@ -191,6 +191,6 @@ test('students can close the error page of a failed request, because it may fail
     document.querySelector('button').click();
     document.title = before + ' frame, then ' + frames.length;
   });`;
-  const page = `<script src="script.js"></script>${scriptTag(code)}`;
-  expect((await show('a plain browser', 'front-utils', page)).title).toBe('1 frame, then 0');
+  const html = `<script src="script.js"></script>${scriptTag(code)}`;
+  expect((await readReport('a plain browser', 'front-utils', html)).title).toBe('1 frame, then 0');
 });

@@ -34,28 +34,28 @@ async function addView(host: string): Promise<View> {
   return view;
 }
 
-const nextEvent = <K extends keyof PageEvents>(page: Page, event: K) =>
-  new Promise<PageEvents[K]>(resolve => page.once(event, (...args) => resolve(args)));
+const nextEvent = <K extends keyof PageEvents>(page: Page, eventName: K) =>
+  new Promise<PageEvents[K]>(resolve => page.once(eventName, (...args) => resolve(args)));
 
 test('a view that crashes reports it and can load again, and the other views keep running', async () => {
-  const [one, two, three] = [
+  const [firstView, secondView, thirdView] = [
     await addView('one.localhost'),
     await addView('two.localhost'),
     await addView('three.localhost'),
   ];
-  const whenCrashed = nextEvent(two!.page, 'process-gone');
-  const whenFailed = two!.page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
-  const { session } = two!.page as never as { session: { send(method: string): Promise<unknown> } };
+  const whenCrashed = nextEvent(secondView!.page, 'process-gone');
+  const whenFailed = secondView!.page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
+  const { session } = secondView!.page as never as { session: { send(method: string): Promise<unknown> } };
   session.send('Page.crash').catch(() => {});
   expect((await whenCrashed)[0].reason).toBe('crashed');
   expect(await whenFailed).toBe('crashed');
-  await expect(two!.page.executeJavaScript('1')).rejects.toMatchObject({ kind: 'crashed' });
-  expect(await one!.page.executeJavaScript('document.title')).toBe('view');
-  expect(await three!.page.executeJavaScript('document.title')).toBe('view');
+  await expect(secondView!.page.executeJavaScript('1')).rejects.toMatchObject({ kind: 'crashed' });
+  expect(await firstView!.page.executeJavaScript('document.title')).toBe('view');
+  expect(await thirdView!.page.executeJavaScript('document.title')).toBe('view');
   expect(await window.page.executeJavaScript('1 + 1')).toBe(2);
-  await two!.page.loadURL(two!.page.url);
-  expect(await two!.page.executeJavaScript('document.title')).toBe('view');
-  for (const view of [one, two, three]) view!.destroy();
+  await secondView!.page.loadURL(secondView!.page.url);
+  expect(await secondView!.page.executeJavaScript('document.title')).toBe('view');
+  for (const view of [firstView, secondView, thirdView]) view!.destroy();
 });
 
 test('a page that crashes in its first moments rejects its load', async () => {
@@ -110,53 +110,53 @@ test('a page that hangs while it reloads can be replaced, too', async () => {
 });
 
 test('a page that loads in a hidden window does not end a busy page of the same process', async () => {
-  const hidden = real.shell.windows.create({ show: false });
-  await hidden.page.loadURL(real.servePage('home', 'busy.localhost'));
+  const hiddenWindow = real.shell.windows.create({ show: false });
+  await hiddenWindow.page.loadURL(real.servePage('home', 'busy.localhost'));
   const view = await addView('busy.localhost');
   const lessonResult = view.page.executeJavaScript(
     'for (const end = Date.now() + 4000; Date.now() < end;); 1',
   );
-  await hidden.page.loadURL(real.servePage('home again', 'busy.localhost'));
+  await hiddenWindow.page.loadURL(real.servePage('home again', 'busy.localhost'));
   expect(await lessonResult).toBe(1);
-  for (const item of [view, hidden]) item.destroy();
+  for (const item of [view, hiddenWindow]) item.destroy();
 });
 
 test.each([
   ['the shell has noticed it', (page: Page) => nextEvent(page, 'unresponsive')],
   ['giveUp was called for it', (page: Page) => delay(100).then(() => page.giveUp())],
-])('a view that hangs does not block later pages of its site if %s', async (_how, whenKnown) => {
+])('a view that hangs does not block later pages of its site if %s', async (_how, waitUntilKnown) => {
   const view = await addView('stuck.localhost');
   const { windows } = real.shell;
   const originalLimit = windows.busyLimitMs;
   windows.busyLimitMs = 300;
   view.page.executeJavaScript('for (;;);').catch(() => {});
-  await whenKnown(view.page);
+  await waitUntilKnown(view.page);
   windows.busyLimitMs = originalLimit;
   view.destroy();
-  const after = await addView('stuck.localhost');
-  expect(await after.page.executeJavaScript('document.title')).toBe('view');
-  after.destroy();
+  const laterView = await addView('stuck.localhost');
+  expect(await laterView.page.executeJavaScript('document.title')).toBe('view');
+  laterView.destroy();
 });
 
 test('a window that hangs, and is closed before this is noticed, leaves no hanging process or page', async () => {
   const { windows } = real.shell;
-  const staying = await addView('shared.localhost');
-  const closed = windows.create({ width: 600, height: 400 });
-  await closed.page.loadURL(real.servePage('room', 'shared.localhost'));
-  expect(await closed.page.getOSProcessId()).toBe(await staying.page.getOSProcessId());
+  const stayingView = await addView('shared.localhost');
+  const closedWindow = windows.create({ width: 600, height: 400 });
+  await closedWindow.page.loadURL(real.servePage('room', 'shared.localhost'));
+  expect(await closedWindow.page.getOSProcessId()).toBe(await stayingView.page.getOSProcessId());
   const originalLimit = windows.busyLimitMs;
   windows.busyLimitMs = 1500;
-  const continueLoading = await startLoading(staying.page);
-  const whenCrashed = nextEvent(staying.page, 'process-gone');
-  closed.page.executeJavaScript('for (;;);').catch(() => {});
+  const continueLoading = await startLoading(stayingView.page);
+  const whenCrashed = nextEvent(stayingView.page, 'process-gone');
+  closedWindow.page.executeJavaScript('for (;;);').catch(() => {});
   await delay(100);
-  closed.destroy();
+  closedWindow.destroy();
   continueLoading();
   await whenCrashed;
-  const after = await addView('shared.localhost');
+  const laterView = await addView('shared.localhost');
   windows.busyLimitMs = originalLimit;
-  expect(await after.page.executeJavaScript('document.title')).toBe('view');
-  for (const view of [staying, after]) view.destroy();
+  expect(await laterView.page.executeJavaScript('document.title')).toBe('view');
+  for (const view of [stayingView, laterView]) view.destroy();
 });
 
 test('courseware that is closed when it begins to hang can be opened again', async () => {
@@ -173,9 +173,9 @@ test('courseware that is closed when it begins to hang can be opened again', asy
   view.page.executeJavaScript('for (;;);').catch(() => {});
   await delay(100);
   view.destroy();
-  const after = await open();
-  expect(await after.page.executeJavaScript('document.title')).toBe('lesson');
-  after.destroy();
+  const laterView = await open();
+  expect(await laterView.page.executeJavaScript('document.title')).toBe('lesson');
+  laterView.destroy();
   rmSync(folder, { recursive: true });
 });
 
@@ -185,10 +185,10 @@ test('a load that fails rejects with the reason, and the page can load again', a
   await expect(page.loadURL('http://127.0.0.1:9/')).rejects.toMatchObject({ kind: 'load-failed' });
   expect((await whenFailed)[0]).toMatchObject({ url: 'http://127.0.0.1:9/', isMainFrame: true });
   await expect(page.loadURL('nonsense:x')).rejects.toMatchObject({ kind: 'load-failed' });
-  const first = page.loadURL(
+  const whenFirstDone = page.loadURL(
     real.servePage('<script>location.replace("/1")</script><img src="http://127.0.0.1:9/x">'),
   );
-  await first.catch(error => expect(error.code).toBe(-3));
+  await whenFirstDone.catch(error => expect(error.code).toBe(-3));
   const whenOvertaken = page.loadURL(real.servePage('a')).catch(error => error.code);
   await page.loadURL(real.servePage('<title>b</title>'));
   expect(await whenOvertaken).toBe(-3);
@@ -326,10 +326,12 @@ test('no page can load, read or replace the host page of its window', async () =
   expect(await window.page.executeJavaScript('2')).toBe(2);
   view.destroy();
   // The frame of an empty view still belongs to the window's page, so a script in an address must not run there.
-  const empty = real.shell.windows.createView();
-  window.addView(empty);
-  await expect(empty.page.loadURL(' java\nscript:void(0)')).rejects.toMatchObject({ kind: 'load-failed' });
-  empty.destroy();
+  const emptyView = real.shell.windows.createView();
+  window.addView(emptyView);
+  await expect(emptyView.page.loadURL(' java\nscript:void(0)')).rejects.toMatchObject({
+    kind: 'load-failed',
+  });
+  emptyView.destroy();
 });
 
 test('no page opens a new window, but a file that one would lead to is saved', async () => {
@@ -414,20 +416,20 @@ test.runIf(process.platform === 'linux')(
 );
 
 test('a killed browser is reported, and running calls fail', async () => {
-  const killed = await startRealShell();
-  const { page } = killed.shell.windows.create();
-  await page.loadURL(killed.servePage('x'));
+  const killedShell = await startRealShell();
+  const { page } = killedShell.shell.windows.create();
+  await page.loadURL(killedShell.servePage('x'));
   const whenFailed = page.executeJavaScript('new Promise(() => {})').catch(error => error.kind);
-  const whenGone = new Promise(resolve => killed.engine.onGone(resolve));
-  process.kill(killed.engine.pid, 'SIGKILL');
+  const whenGone = new Promise(resolve => killedShell.engine.onGone(resolve));
+  process.kill(killedShell.engine.pid, 'SIGKILL');
   expect(await whenGone).toMatchObject({ reason: 'killed', type: 'Browser' });
   expect(await whenFailed).toBe('closed');
-  await killed[Symbol.asyncDispose]();
+  await killedShell[Symbol.asyncDispose]();
 });
 
 test.runIf(process.platform === 'linux')('no browser outlives a killed client', async () => {
-  const script = fileURLToPath(new URL('../support/start-and-wait.ts', import.meta.url));
-  const client = spawn(process.execPath, ['--import', 'tsx', script], {
+  const scriptPath = fileURLToPath(new URL('../support/start-and-wait.ts', import.meta.url));
+  const client = spawn(process.execPath, ['--import', 'tsx', scriptPath], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   const profileFolder = String((await once(client.stdout, 'data'))[0]).trim();

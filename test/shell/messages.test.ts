@@ -62,16 +62,16 @@ test('the bridge is there when the page could not be loaded', async () => {
 });
 
 test('a bridge script that fails is reported by name, and the page still loads', async () => {
-  const broken = real.shell.windows.create({
+  const brokenWindow = real.shell.windows.create({
     bridge: { name: 'broken', source: 'throw new Error("no way")' },
   });
   const whenReported = new Promise<string[]>(resolve =>
-    broken.page.once('bridge-error', (...args) => resolve(args)),
+    brokenWindow.page.once('bridge-error', (...args) => resolve(args)),
   );
-  await broken.page.loadURL(real.servePage('<title>alive</title>'));
+  await brokenWindow.page.loadURL(real.servePage('<title>alive</title>'));
   expect(await whenReported).toEqual(['broken', expect.stringContaining('no way')]);
-  expect(await broken.page.executeJavaScript('document.title')).toBe('alive');
-  broken.destroy();
+  expect(await brokenWindow.page.executeJavaScript('document.title')).toBe('alive');
+  brokenWindow.destroy();
 });
 
 test('messages reach a page whose console was cleared', async () => {
@@ -139,22 +139,26 @@ test('a message names its sender: page, window, main or nested frame, and addres
   const stop = real.shell.messages.on('who', event =>
     senders.push([event.page.id, event.window?.id, event.frame]),
   );
-  const framed = real.shell.windows.create({ bridge: { ...bridge, runsInNestedFrames: true } });
+  const framedWindow = real.shell.windows.create({ bridge: { ...bridge, runsInNestedFrames: true } });
   const sayingHtml = `<script>api.send('who')</script>`;
   const innerUrls = [real.servePage(sayingHtml), real.servePage(sayingHtml, 'localhost')];
   const outerUrl = real.servePage(
     `${sayingHtml}${innerUrls.map(url => `<iframe src="${url}"></iframe>`).join('')}`,
   );
-  await framed.page.loadURL(outerUrl);
+  await framedWindow.page.loadURL(outerUrl);
   await expect.poll(() => senders.length).toBe(3);
-  const expectedSender = (url: string, isMainFrame: boolean) => [framed.id, framed.id, { isMainFrame, url }];
+  const expectedSender = (url: string, isMainFrame: boolean) => [
+    framedWindow.id,
+    framedWindow.id,
+    { isMainFrame, url },
+  ];
   expect(senders).toEqual(
     expect.arrayContaining([
       expectedSender(outerUrl, true),
       ...innerUrls.map(url => expectedSender(url, false)),
     ]),
   );
-  framed.destroy();
+  framedWindow.destroy();
   stop();
 });
 
@@ -163,12 +167,12 @@ test('a nested frame is answered while it loads, and its bridge knows its addres
   onTestFinished(real.shell.messages.handle('ask', () => 'answer'));
   onTestFinished(real.shell.messages.on('told', (_event, ...values) => answers.push(values)));
   const source = `${bridge.source} api.address = location.href;`;
-  const framed = real.shell.windows.create({ bridge: { ...bridge, source, runsInNestedFrames: true } });
+  const framedWindow = real.shell.windows.create({ bridge: { ...bridge, source, runsInNestedFrames: true } });
   const askingUrl = real.servePage(
     `<script>api.request('ask').then(value => api.send('told', value, location.search, api.address))</script>`,
   );
   // Many pages keep the window of a frame before its document has come. Its bridge then begins in an empty one.
-  await framed.page.loadURL(
+  await framedWindow.page.loadURL(
     real.servePage(`<body><iframe src="${askingUrl}?written"></iframe><script>
       const frame = document.createElement('iframe');
       frame.src = '${askingUrl}?kept';
@@ -178,7 +182,7 @@ test('a nested frame is answered while it loads, and its bridge knows its addres
   );
   await expect.poll(() => answers.length).toBe(2);
   expect(answers).toContainEqual(['answer', '?written', `${askingUrl}?written`]);
-  framed.destroy();
+  framedWindow.destroy();
 });
 
 test('an answer reaches the page while its next document is on its way', async () => {
@@ -204,9 +208,9 @@ test('a reply reaches only the document that has asked, even if that is a frame 
   const { messages, windows } = real.shell;
   const requests: MessageEvent[] = [];
   const stop = messages.on('ask', event => requests.push(event));
-  const { page: framed } = windows.create({ bridge: { ...bridge, runsInNestedFrames: true } });
+  const { page: framedPage } = windows.create({ bridge: { ...bridge, runsInNestedFrames: true } });
   const askingHtml = `<script>api.send('ask'); onmessage = ({ source }) => source.postMessage(api.echoes.flat(), '*')</script>`;
-  await framed.loadURL(
+  await framedPage.loadURL(
     real.servePage(`${askingHtml}<iframe src="${real.servePage(askingHtml, 'localhost')}"></iframe>`),
   );
   await expect.poll(() => requests.length).toBe(2);
@@ -219,14 +223,14 @@ test('a reply reaches only the document that has asked, even if that is a frame 
     frames[0].postMessage('', '*');
   })]`;
   await expect
-    .poll(() => framed.executeJavaScript(`(async () => ${readRepliesScript})()`))
+    .poll(() => framedPage.executeJavaScript(`(async () => ${readRepliesScript})()`))
     .toEqual(['for the page', 'for the frame']);
 
-  await framed.loadURL(real.servePage('<p>somebody else'));
+  await framedPage.loadURL(real.servePage('<p>somebody else'));
   replyTo(true, 'for the page before');
-  framed.send('echo', 'for everybody');
-  await expect.poll(() => framed.executeJavaScript('api.echoes')).toEqual([['for everybody']]);
-  framed.window!.destroy();
+  framedPage.send('echo', 'for everybody');
+  await expect.poll(() => framedPage.executeJavaScript('api.echoes')).toEqual([['for everybody']]);
+  framedPage.window!.destroy();
   stop();
 });
 
@@ -271,14 +275,14 @@ test('a page that exchanges large messages does not block those of other pages',
   onTestFinished(messages.handle('little', () => order.push('little')));
   const otherPage = real.shell.windows.create({ bridge }).page;
   await otherPage.loadURL(real.servePage('other'));
-  const largeRequest = page
+  const whenLargeAnswered = page
     .executeJavaScript(`api.request('repeat', 'x'.repeat(20e6)).then(text => text.length)`)
     .then(length => order.push(`${length} back`));
   for (let count = 0; !order.includes('20000000 back'); count++) {
     await otherPage.executeJavaScript(`api.request('little')`);
     if (count === 0) expect(order).toEqual(['little']);
   }
-  await largeRequest;
+  await whenLargeAnswered;
   const onTheWayBack = order.slice(order.indexOf('much') + 1, -1);
   expect(onTheWayBack.length).toBeGreaterThan(2);
 });

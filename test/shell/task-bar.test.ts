@@ -44,13 +44,13 @@ afterAll(async () => {
   vi.unstubAllEnvs();
 });
 
-const xprop = (...args: string[]) => execFileSync('xprop', args, { encoding: 'utf8' });
+const runXprop = (...args: string[]) => execFileSync('xprop', args, { encoding: 'utf8' });
 
 /** The windows that the task bar lists, each with its name and the widths of its icons. */
 function readTaskBar(): { name: string; icons: number[] }[] {
-  const windowIds = xprop('-root', '_NET_CLIENT_LIST').match(/0x[0-9a-f]+/g) ?? [];
+  const windowIds = runXprop('-root', '_NET_CLIENT_LIST').match(/0x[0-9a-f]+/g) ?? [];
   return windowIds
-    .map(id => xprop('-id', id, '-notype', 'WM_NAME', '_NET_WM_NAME', '_NET_WM_ICON', '_NET_WM_STATE'))
+    .map(id => runXprop('-id', id, '-notype', 'WM_NAME', '_NET_WM_NAME', '_NET_WM_ICON', '_NET_WM_STATE'))
     .filter(properties => !properties.includes('SKIP_TASKBAR'))
     .map(properties => ({
       name: /_NET_WM_NAME = "(\w*)/.exec(properties)?.[1] ?? '',
@@ -213,13 +213,13 @@ test('the keys for "play" and "pause", which headsets have too, leave films alon
   // Until then the browser would have offered the film to the desktop.
   await new Promise(resolve => setTimeout(resolve, 2000));
   const busName = 'org.freedesktop.DBus';
-  const programs = execFileSync('dbus-send', [
+  const programNames = execFileSync('dbus-send', [
     '--print-reply',
     `--dest=${busName}`,
     '/',
     `${busName}.ListNames`,
   ]);
-  expect(String(programs)).not.toContain('org.mpris');
+  expect(String(programNames)).not.toContain('org.mpris');
   window.destroy();
 });
 
@@ -307,12 +307,12 @@ test("F5 in a frame without scripts doesn't close the window", async () => {
 
 test("a stranger's server cannot cover the window with a question for a password", async () => {
   let isAsked = false;
-  const stranger = createServer((_, response) => {
+  const strangerServer = createServer((_, response) => {
     isAsked = true;
     response.writeHead(401, { 'www-authenticate': 'Basic' }).end();
   });
-  await new Promise<void>(resolve => stranger.listen(0, '127.0.0.1', resolve));
-  const strangerUrl = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}/`;
+  await new Promise<void>(resolve => strangerServer.listen(0, '127.0.0.1', resolve));
+  const strangerUrl = `http://127.0.0.1:${(strangerServer.address() as AddressInfo).port}/`;
   real.shell.network.setOwnPages({ includes: url => !url.startsWith(strangerUrl), domains: () => [] });
   const window = real.shell.windows.create({ title: 'Asked', width: 500, height: 300 });
   await window.page.loadURL(real.servePage('x'));
@@ -325,7 +325,7 @@ test("a stranger's server cannot cover the window with a question for a password
   execFileSync('xdotool', ['key', 'a']);
   await expect.poll(() => window.page.title).toBe('a');
   window.destroy();
-  stranger.close();
+  strangerServer.close();
 });
 
 test('a page that asks where the student is gets an answer, and the browser shows no question over it', async () => {
@@ -397,35 +397,35 @@ async function openAsker(code: string) {
   view.page.executeJavaScript(`setTimeout(() => { ${code} }); 1`).catch(() => {});
   await expect.poll(() => real.shell.windows.isDialogOpen).toBe(true);
   /** Presses the dialog's button, as soon as there is a dialog. A key would go to whichever window has the keyboard. */
-  const press = async () => {
+  const answerDialog = async () => {
     await expect.poll(() => real.shell.windows.isDialogOpen).toBe(true);
     const { session } = await (window as ShellWindow).host;
     await session.send('Page.handleJavaScriptDialog', { accept: true });
   };
-  return { window, view, press };
+  return { window, view, answerDialog };
 }
 
-const inFrameScript = (code: string) =>
+const createFrameScript = (code: string) =>
   `document.body.append(Object.assign(document.createElement('iframe'), { srcdoc: '<script>${code}</script>' }))`;
 
 test.each([
   ['its script never ends', 'for (;;) alert()'],
   ['it always asks again', 'setInterval(alert)'],
-  ['a frame in it never ends', inFrameScript('for (;;) alert()')],
-  ['a frame in it always asks again', inFrameScript('setInterval(alert)')],
+  ['a frame in it never ends', createFrameScript('for (;;) alert()')],
+  ['a frame in it always asks again', createFrameScript('setInterval(alert)')],
 ])('a page that shows dialogs without end is ended after some of them: %s', async (_, code) => {
-  const { window, view, press } = await openAsker(code);
+  const { window, view, answerDialog } = await openAsker(code);
   const onCrash = vi.fn();
   view.page.on('process-gone', onCrash);
   for (let dialog = 0; dialog < 10; dialog += 1) {
     expect(onCrash).not.toHaveBeenCalled();
-    await press();
+    await answerDialog();
   }
   await expect.poll(() => onCrash.mock.calls.length).toBe(1);
   expect(real.shell.windows.isDialogOpen).toBe(false);
   // The window's own page may still ask.
   const whenAnswered = window.page.executeJavaScript('confirm()');
-  await press();
+  await answerDialog();
   expect(await whenAnswered).toBe(true);
 });
 
@@ -454,11 +454,11 @@ test('a page that shows dialogs without end shows none once it is closed', async
 test('a page does not count as hanging while the student reads its dialog', async () => {
   const originalLimit = real.shell.windows.busyLimitMs;
   real.shell.windows.busyLimitMs = 500;
-  const { view, press } = await openAsker(`alert('Read this'); document.title = 'read'`);
+  const { view, answerDialog } = await openAsker(`alert('Read this'); document.title = 'read'`);
   const onHang = vi.fn();
   view.page.on('unresponsive', onHang);
   await new Promise(resolve => setTimeout(resolve, 4000));
-  await press();
+  await answerDialog();
   await expect.poll(() => view.page.title).toBe('read');
   expect(onHang).not.toHaveBeenCalled();
   real.shell.windows.busyLimitMs = originalLimit;
@@ -467,28 +467,28 @@ test('a page does not count as hanging while the student reads its dialog', asyn
 test('a dialog stays open when other pages of its process are closed or replaced meanwhile', async () => {
   const originalLimit = real.shell.windows.busyLimitMs;
   real.shell.windows.busyLimitMs = 500;
-  const { window, view, press } = await openAsker('alert()');
-  await press();
-  const [closed, replaced] = [real.shell.windows.createView(), real.shell.windows.createView()];
-  for (const neighbour of [closed, replaced]) {
+  const { window, view, answerDialog } = await openAsker('alert()');
+  await answerDialog();
+  const [closedView, replacedView] = [real.shell.windows.createView(), real.shell.windows.createView()];
+  for (const neighbour of [closedView, replacedView]) {
     window.addView(neighbour);
     await neighbour.page.loadURL(view.page.url);
   }
   view.page.on('console-message', () => {
-    closed.destroy();
-    replaced.page.loadURL(view.page.url).catch(() => {});
+    closedView.destroy();
+    replacedView.page.loadURL(view.page.url).catch(() => {});
   });
   const whenAnswered = view.page.executeJavaScript(`console.log('They may go'); confirm()`);
   await new Promise(resolve => setTimeout(resolve, 4000));
-  await press();
+  await answerDialog();
   expect(await whenAnswered).toBe(true);
-  replaced.destroy();
+  replacedView.destroy();
   real.shell.windows.busyLimitMs = originalLimit;
 });
 
 test('a page that shows a dialog can be replaced, and the others of its process live on', async () => {
-  const { window, view, press } = await openAsker('alert()');
-  await press();
+  const { window, view, answerDialog } = await openAsker('alert()');
+  await answerDialog();
   const neighbour = real.shell.windows.createView();
   window.addView(neighbour);
   await neighbour.page.loadURL(view.page.url);

@@ -65,12 +65,12 @@ const BLUE = '0,0,255';
 
 test('ids rise from 1, and a window has the id of its page', () => {
   const view = real.shell.windows.createView();
-  const second = real.shell.windows.create({ show: false });
-  expect([window.id, view.id, second.id]).toEqual([1, 2, 3]);
-  expect(second.page.id).toBe(second.id);
+  const secondWindow = real.shell.windows.create({ show: false });
+  expect([window.id, view.id, secondWindow.id]).toEqual([1, 2, 3]);
+  expect(secondWindow.page.id).toBe(secondWindow.id);
   expect(real.shell.windows.pageById(view.id)).toBe(view.page);
-  expect(real.shell.windows.all()).toEqual([window, second]);
-  second.destroy();
+  expect(real.shell.windows.all()).toEqual([window, secondWindow]);
+  secondWindow.destroy();
   view.destroy();
   expect(real.shell.windows.all()).toEqual([window]);
   expect(real.shell.windows.pageById(view.id)).toBeNull();
@@ -103,17 +103,18 @@ test('views are drawn in their order, and a page is captured without the views a
 });
 
 test('a transparent view shows what lies below and lets clicks through when asked', async () => {
-  const below = await addView(colorHtml('rgb(0, 255, 0)'));
-  const glass = await addView(colorHtml('transparent'), undefined, { transparent: true });
+  const lowerView = await addView(colorHtml('rgb(0, 255, 0)'));
+  const glassView = await addView(colorHtml('transparent'), undefined, { transparent: true });
   expect(await colorAt(await window.capture(), 300, 200)).toBe(GREEN);
-  const readClicked = () => Promise.all([below, glass].map(view => view.page.executeJavaScript('clicked')));
-  await click(below.page, { x: 300, y: 200 });
+  const readClicked = () =>
+    Promise.all([lowerView, glassView].map(view => view.page.executeJavaScript('clicked')));
+  await click(lowerView.page, { x: 300, y: 200 });
   expect(await readClicked()).toEqual([false, true]);
-  glass.setClickThrough(true);
-  await click(below.page, { x: 300, y: 200 });
+  glassView.setClickThrough(true);
+  await click(lowerView.page, { x: 300, y: 200 });
   expect(await readClicked()).toEqual([true, true]);
-  below.destroy();
-  glass.destroy();
+  lowerView.destroy();
+  glassView.destroy();
 });
 
 test('typing reaches the view that was clicked, which then has the focus', async () => {
@@ -140,7 +141,7 @@ test('when a dialog closes, the student goes on typing where he was, also in a n
   const { page } = await addView(`<input><br><iframe srcdoc="<input>"></iframe>`);
   const findCursor = () =>
     page.executeJavaScript(
-      `[document, frames[0].document].map(one => one.hasFocus() && one.activeElement.localName)`,
+      `[document, frames[0].document].map(page => page.hasFocus() && page.activeElement.localName)`,
     );
   const field = { at: { x: 40, y: 20 }, cursor: ['input', false] };
   const fieldInFrame = { at: { x: 40, y: 55 }, cursor: ['iframe', 'input'] };
@@ -159,16 +160,16 @@ test('when a dialog closes, the student goes on typing where he was, also in a n
 });
 
 test.each(['hidden', 'one pixel large'])('the Tab key does not lead into a view that is %s', async how => {
-  const visible = await addView(colorHtml('white'), { ...WHOLE_WINDOW, width: 300 });
-  const unseen = await addView(
+  const visibleView = await addView(colorHtml('white'), { ...WHOLE_WINDOW, width: 300 });
+  const unseenView = await addView(
     colorHtml('white'),
     how === 'hidden' ? WHOLE_WINDOW : { ...WHOLE_WINDOW, width: 1, height: 1 },
   );
-  unseen.setVisible(how !== 'hidden');
-  const next = await addView(colorHtml('white'), { ...WHOLE_WINDOW, x: 300 });
-  await click(visible.page, { x: 20, y: 20 });
-  await pressKey(visible.page, 'Tab');
-  await expect.poll(() => next.page.executeJavaScript('document.hasFocus()')).toBe(true);
+  unseenView.setVisible(how !== 'hidden');
+  const nextView = await addView(colorHtml('white'), { ...WHOLE_WINDOW, x: 300 });
+  await click(visibleView.page, { x: 20, y: 20 });
+  await pressKey(visibleView.page, 'Tab');
+  await expect.poll(() => nextView.page.executeJavaScript('document.hasFocus()')).toBe(true);
 });
 
 test('a click into a view does not first put the cursor back, which would break the input of Chinese', async () => {
@@ -184,43 +185,45 @@ test('a click into a view does not first put the cursor back, which would break 
 });
 
 test('a page that opens leaves the keyboard to the view in which the student is typing', async () => {
-  const typed = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
-  await click(typed.page, { x: 20, y: 20 });
-  await typeText(typed.page, 'wo');
+  const typingView = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
+  await click(typingView.page, { x: 20, y: 20 });
+  await typeText(typingView.page, 'wo');
   const fieldHtml = `<input autofocus><script>
     const field = document.querySelector('input');
     field.focus();
     field.select();
     hasCursor = document.activeElement === field;
   </script>`;
-  const opening = addView(fieldHtml, { x: 300, y: 0, width: 300, height: 400 });
-  const otherView = await typeMeanwhile(typed.page, opening);
-  await typeText(typed.page, 'men');
-  expect(await typed.page.executeJavaScript(`document.querySelector('input').value`)).toMatch(/^wo+men$/);
+  const whenOpened = addView(fieldHtml, { x: 300, y: 0, width: 300, height: 400 });
+  const otherView = await typeMeanwhile(typingView.page, whenOpened);
+  await typeText(typingView.page, 'men');
+  expect(await typingView.page.executeJavaScript(`document.querySelector('input').value`)).toMatch(
+    /^wo+men$/,
+  );
   // After Enter, the next page gets the keyboard.
-  await typeText(typed.page, '\n');
+  await typeText(typingView.page, '\n');
   const opensWithCursor = async () => {
     await otherView.page.loadURL(real.servePage(fieldHtml));
     return otherView.page.executeJavaScript('hasCursor');
   };
   await expect.poll(opensWithCursor).toBe(true);
-  typed.destroy();
+  typingView.destroy();
   otherView.destroy();
 });
 
 test('a page that opens leaves the keyboard to a text editor, whose frame the page around it has written', async () => {
-  const typed = await addView(`<iframe></iframe><script>
+  const typingView = await addView(`<iframe></iframe><script>
     const text = frames[0].document;
     text.open();
     text.write('<input>');
     text.close();
   </script>`);
-  await click(typed.page, { x: 40, y: 30 });
-  await typeText(typed.page, 'wo');
+  await click(typingView.page, { x: 40, y: 30 });
+  await typeText(typingView.page, 'wo');
   const fieldHtml = `<input><script>document.querySelector('input').focus()</script>`;
-  await typeMeanwhile(typed.page, addView(fieldHtml, { x: 300, y: 200, width: 300, height: 200 }));
-  await typeText(typed.page, 'men');
-  expect(await typed.page.executeJavaScript(`text.querySelector('input').value`)).toMatch(/^wo+men$/);
+  await typeMeanwhile(typingView.page, addView(fieldHtml, { x: 300, y: 200, width: 300, height: 200 }));
+  await typeText(typingView.page, 'men');
+  expect(await typingView.page.executeJavaScript(`text.querySelector('input').value`)).toMatch(/^wo+men$/);
 });
 
 test("an exercise that is written into a frame hears none of the client's own messages", async () => {
@@ -237,34 +240,34 @@ test("an exercise that is written into a frame hears none of the client's own me
 });
 
 test('a frame with `autofocus` leaves the keyboard to the student, also if its `contentWindow` was read before it loaded', async () => {
-  const typed = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
-  await click(typed.page, { x: 20, y: 20 });
-  await typeText(typed.page, 'wo');
+  const typingView = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
+  await click(typingView.page, { x: 20, y: 20 });
+  await typeText(typingView.page, 'wo');
   const fieldUrl = real.servePage('<input autofocus onfocus="parent.taken = true">', 'school.localhost');
   const html = `<iframe src="${fieldUrl}"></iframe><script>taken = false; const kept = frames[0]</script>`;
-  const opening = addView(html, { x: 300, y: 0, width: 300, height: 400 }, {}, 'school.localhost');
+  const whenOpened = addView(html, { x: 300, y: 0, width: 300, height: 400 }, {}, 'school.localhost');
   // The browser focuses the field shortly after the page has loaded.
   const { page } = await typeMeanwhile(
-    typed.page,
-    opening.then(view => delay(300, view)),
+    typingView.page,
+    whenOpened.then(view => delay(300, view)),
   );
   expect(await page.executeJavaScript('taken')).toBe(false);
 });
 
 test('the next question has the cursor if the one before has closed with its last letter', async () => {
-  const first = await addView(colorHtml('white'));
-  await click(first.page, { x: 20, y: 20 });
-  await typeText(first.page, '4');
-  first.destroy();
+  const firstView = await addView(colorHtml('white'));
+  await click(firstView.page, { x: 20, y: 20 });
+  await typeText(firstView.page, '4');
+  firstView.destroy();
   await expect.poll(() => window.page.isFocused()).toBe(true);
-  const next = await addView(`<input><script>document.querySelector('input').focus()</script>`);
-  expect(await next.page.executeJavaScript('document.activeElement.localName')).toBe('input');
-  next.destroy();
+  const nextView = await addView(`<input><script>document.querySelector('input').focus()</script>`);
+  expect(await nextView.page.executeJavaScript('document.activeElement.localName')).toBe('input');
+  nextView.destroy();
 });
 
 test('a student who looks long for the next letter of a Chinese word keeps the keyboard', async () => {
-  const typed = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
-  await click(typed.page, { x: 20, y: 20 });
+  const typingView = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
+  await click(typingView.page, { x: 20, y: 20 });
   const { host } = await (window.page as ShellPage).whenSeated();
   const word = { text: 'ni h', selectionStart: 4, selectionEnd: 4 };
   await host.session.send('Input.imeSetComposition', word);
@@ -272,22 +275,22 @@ test('a student who looks long for the next letter of a Chinese word keeps the k
   const fieldHtml = `<input><script>document.querySelector('input').focus()</script>`;
   const otherView = await addView(fieldHtml, { x: 300, y: 0, width: 300, height: 400 });
   await host.session.send('Input.insertText', { text: '你好' });
-  expect(await typed.page.executeJavaScript(`document.querySelector('input').value`)).toBe('你好');
-  typed.destroy();
+  expect(await typingView.page.executeJavaScript(`document.querySelector('input').value`)).toBe('你好');
+  typingView.destroy();
   otherView.destroy();
 });
 
 test('a page that the student presses takes the keyboard at once, also right after a letter', async () => {
-  const typed = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
+  const typingView = await addView(colorHtml('white'), { x: 0, y: 0, width: 300, height: 400 });
   // Search buttons and editors focus their field like this.
   const buttonHtml = `<input><div style="height: 300px" onmousedown="event.preventDefault(); document.querySelector('input').focus()">`;
   const otherView = await addView(buttonHtml, { x: 300, y: 0, width: 300, height: 400 });
-  await click(typed.page, { x: 20, y: 20 });
-  await typeText(typed.page, 'a');
+  await click(typingView.page, { x: 20, y: 20 });
+  await typeText(typingView.page, 'a');
   await click(otherView.page, { x: 50, y: 120 });
   await typeText(otherView.page, 'b');
   expect(await otherView.page.executeJavaScript(`document.querySelector('input').value`)).toBe('b');
-  typed.destroy();
+  typingView.destroy();
   otherView.destroy();
 });
 
@@ -691,10 +694,10 @@ test('the load of a view ends when the view is closed, at whatever moment', asyn
   for (let waitMs = 0; waitMs < 60; waitMs += 2) {
     const view = real.shell.windows.createView({});
     window.addView(view);
-    const load = view.page.loadURL(real.servePage('', 'closed.localhost')).catch(() => {});
+    const whenLoaded = view.page.loadURL(real.servePage('', 'closed.localhost')).catch(() => {});
     await delay(waitMs);
     view.destroy();
-    expect(await Promise.race([load, delay(5000, 'for ever')]), `after ${waitMs} ms`).toBeUndefined();
+    expect(await Promise.race([whenLoaded, delay(5000, 'for ever')]), `after ${waitMs} ms`).toBeUndefined();
   }
 });
 
@@ -713,13 +716,13 @@ test('an animation keeps its pace while another page of its site moves, too', as
 });
 
 test('the window stays in its place when a view focuses a field beyond the edge', async () => {
-  const low = await addView(colorHtml('blue'), { ...WHOLE_WINDOW, y: 350 });
-  await low.page.executeJavaScript(`{
+  const lowView = await addView(colorHtml('blue'), { ...WHOLE_WINDOW, y: 350 });
+  await lowView.page.executeJavaScript(`{
     const field = document.querySelector('input');
     field.style.top = '300px';
     field.focus();
   }`);
-  await low.page.executeJavaScript('new Promise(done => setTimeout(done, 100))');
+  await lowView.page.executeJavaScript('new Promise(done => setTimeout(done, 100))');
   expect(await colorAt(await window.capture(), 300, 200)).not.toBe(BLUE);
 });
 
@@ -774,8 +777,8 @@ test('about:blank loads like any other page, and its process id is known', async
 test('a hundred views that were opened and closed leave no pages behind', async () => {
   for (let round = 0; round < 5; round++) {
     const html = '<title>one of many</title>';
-    const views = Array.from({ length: 20 }, () => addView(html, WHOLE_WINDOW, {}, 'many.localhost'));
-    for (const view of await Promise.all(views)) view.destroy();
+    const whenViewsOpen = Array.from({ length: 20 }, () => addView(html, WHOLE_WINDOW, {}, 'many.localhost'));
+    for (const view of await Promise.all(whenViewsOpen)) view.destroy();
   }
   expect(real.shell.windows.pages().map(({ id }) => id)).toEqual([window.id]);
   const countTargets = async () => (await real.engine.browser.send('Target.getTargets')).targetInfos.length;

@@ -23,7 +23,7 @@ async function open(options: WindowOptions, html = 'x'): Promise<Window> {
   return window;
 }
 
-const innerSizeReader = (window: Window) => () => window.page.executeJavaScript('[innerWidth, innerHeight]');
+const createSizeReader = (window: Window) => () => window.page.executeJavaScript('[innerWidth, innerHeight]');
 
 /** Closes a window as the engine does when the user closes it. */
 async function closeByUser(window: Window): Promise<void> {
@@ -39,17 +39,17 @@ const waitAfterRefusal = () => new Promise(resolve => setTimeout(resolve, 100));
 test("a window's new size and place can be read at once, and the window follows", async () => {
   const window = await open({ width: 500, height: 300, minWidth: 400, minHeight: 200, frame: false });
   expect(window.getContentSize()).toEqual({ width: 500, height: 300 });
-  await expect.poll(innerSizeReader(window)).toEqual([500, 300]);
+  await expect.poll(createSizeReader(window)).toEqual([500, 300]);
   window.setSize(0, 0);
   expect(window.getSize()).toEqual({ width: 400, height: 200 });
-  await expect.poll(innerSizeReader(window)).toEqual([400, 200]);
+  await expect.poll(createSizeReader(window)).toEqual([400, 200]);
   window.setMaximumSize(450, 250);
   window.setSize(1000, 1000);
   expect(window.getSize()).toEqual({ width: 450, height: 250 });
   window.setMaximumSize(0, 0);
   window.setBounds({ x: 30, y: 40, width: 610, height: 420 });
   expect(window.getBounds()).toEqual({ x: 30, y: 40, width: 610, height: 420 });
-  await expect.poll(innerSizeReader(window)).toEqual([610, 420]);
+  await expect.poll(createSizeReader(window)).toEqual([610, 420]);
   window.destroy();
 });
 
@@ -65,7 +65,7 @@ test('windows that the wheel has zoomed have their usual size after the next sta
   await using next = await startRealShell(folder);
   const window = next.shell.windows.create({ width: 500, height: 300 });
   await window.page.loadURL(next.servePage('x'));
-  expect(await innerSizeReader(window)()).toEqual([500, 300]);
+  expect(await createSizeReader(window)()).toEqual([500, 300]);
 });
 
 test('absurdly large sizes and captures do not harm the client', async () => {
@@ -93,7 +93,7 @@ test('a maximised window has the size of the screen, and later returns to its ol
   expect(window.getSize().width).toBe(1920);
   window.unmaximize();
   expect(window.getBounds()).toEqual({ ...place, width: 600 });
-  await expect.poll(innerSizeReader(window)).toEqual([600, 300]);
+  await expect.poll(createSizeReader(window)).toEqual([600, 300]);
   window.destroy();
 });
 
@@ -111,7 +111,7 @@ test("each change of a window's state emits its event once", async () => {
     'enter-full-screen',
     'leave-full-screen',
   ];
-  for (const event of events) window.on(event, () => emitted.push(event));
+  for (const eventName of events) window.on(eventName, () => emitted.push(eventName));
   const steps: [() => void, string[]][] = [
     [() => window.show(), ['show']],
     [() => window.show(), []],
@@ -134,7 +134,7 @@ test("each change of a window's state emits its event once", async () => {
     expect(emitted.splice(0)).toEqual(events);
   }
   expect([window.isVisible(), window.isMaximized(), window.isFullScreen()]).toEqual([false, false, false]);
-  await expect.poll(innerSizeReader(window)).toEqual([500, 300]);
+  await expect.poll(createSizeReader(window)).toEqual([500, 300]);
   window.destroy();
 });
 
@@ -200,14 +200,14 @@ test("a page's beforeunload handler blocks neither the next page nor the window'
 test('full screen ends when the page that asked for it is replaced', async () => {
   const window = await open({ width: 500, height: 300 });
   const emitted: string[] = [];
-  for (const event of ['enter-html-full-screen', 'leave-html-full-screen'] as const) {
-    window.on(event, () => emitted.push(event));
+  for (const eventName of ['enter-html-full-screen', 'leave-html-full-screen'] as const) {
+    window.on(eventName, () => emitted.push(eventName));
   }
   await window.page.executeJavaScript('document.body.requestFullscreen()', true);
   await expect.poll(() => emitted).toEqual(['enter-html-full-screen']);
   await window.page.loadURL(real.servePage('next'));
   expect(emitted).toEqual(['enter-html-full-screen', 'leave-html-full-screen']);
-  await expect.poll(innerSizeReader(window)).toEqual([500, 300]);
+  await expect.poll(createSizeReader(window)).toEqual([500, 300]);
   window.destroy();
 });
 
@@ -225,7 +225,7 @@ test('after the last window has gone another one can be opened', async () => {
   for (const window of real.shell.windows.all()) window.destroy();
   const window = await open({ width: 320, height: 240, title: 'next' }, '<title>again</title>');
   expect(await window.page.executeJavaScript('document.title')).toBe('again');
-  await expect.poll(innerSizeReader(window)).toEqual([320, 240]);
+  await expect.poll(createSizeReader(window)).toEqual([320, 240]);
   window.destroy();
 });
 
@@ -281,10 +281,10 @@ test('dragging a drag region moves the window, except from its no-drag parts', a
   );
   // On a busy computer the window appears in another place first.
   await expect.poll(() => window.page.executeJavaScript('screenX')).toBe(100);
-  const pathFrom = (x: number) => [0, 10, 20, 30].map(step => ({ x: x + step, y: 10 + step }));
-  await drag(window.page, pathFrom(5));
+  const createPath = (x: number) => [0, 10, 20, 30].map(step => ({ x: x + step, y: 10 + step }));
+  await drag(window.page, createPath(5));
   expect(window.getBounds()).toMatchObject({ x: 100, y: 100 });
-  await drag(window.page, pathFrom(200));
+  await drag(window.page, createPath(200));
   await expect.poll(() => window.getBounds().x).toBeGreaterThan(100);
   window.destroy();
 });
@@ -293,8 +293,8 @@ test('a window follows the finger that drags it', async () => {
   const window = await open({ width: 400, height: 300 }, '<body style="-webkit-app-region: drag">');
   const { y } = window.getBounds();
   // Stays below the starting point, so that the window keeps following. The engine drops touch moves without a change.
-  const ahead = Array.from({ length: 30 }, (_, step) => ({ x: 200, y: 120 + (step % 2) }));
-  await swipe(window.page, [{ x: 200, y: 100 }, ...ahead]);
+  const laterPoints = Array.from({ length: 30 }, (_, step) => ({ x: 200, y: 120 + (step % 2) }));
+  await swipe(window.page, [{ x: 200, y: 100 }, ...laterPoints]);
   await expect.poll(() => window.getBounds().y).toBeGreaterThan(y + 60);
   window.destroy();
 });
@@ -312,13 +312,13 @@ test('a second finger on the title does not throw the window aside', async () =>
     type: 'touchStart' | 'touchMove' | 'touchEnd',
     ...touchPoints: Protocol.Input.TouchPoint[]
   ) => host.session.send('Input.dispatchTouchEvent', { type, touchPoints });
-  const first = { id: 1, x: 50, y: 100 };
-  await touch('touchStart', first);
-  await touch('touchStart', first, { id: 2, x: 350, y: 100 });
+  const firstFinger = { id: 1, x: 50, y: 100 };
+  await touch('touchStart', firstFinger);
+  await touch('touchStart', firstFinger, { id: 2, x: 350, y: 100 });
   const places: number[] = [];
   window.on('move', () => places.push(window.getBounds().x));
   for (const step of [20, 40, 60])
-    await touch('touchMove', { ...first, x: 50 + step }, { id: 2, x: 350 + step, y: 100 });
+    await touch('touchMove', { ...firstFinger, x: 50 + step }, { id: 2, x: 350 + step, y: 100 });
   await touch('touchEnd');
   await expect.poll(() => places.length).toBeGreaterThan(0);
   expect(Math.min(...places)).toBeGreaterThan(0);

@@ -44,7 +44,7 @@ localProgram.on('upgrade', (_, socket) => {
   isProgramReached = true;
   socket.destroy();
 });
-const programUrl = () => `http://127.0.0.1:${(localProgram.address() as AddressInfo).port}/`;
+const getProgramUrl = () => `http://127.0.0.1:${(localProgram.address() as AddressInfo).port}/`;
 /** Called in place of the exercise book's download. */
 const downloadExercises = vi.fn(async () => true);
 
@@ -120,9 +120,9 @@ beforeAll(async () => {
   vi.stubGlobal('fetch', async (url: string, request: { headers: Record<string, string> }) =>
     url.startsWith(PARTNER) ? new Response(JSON.stringify(request.headers)) : fetch(url, request),
   );
-  const partner = shell.windows.create();
-  await partner.page.loadURL(`${PARTNER}/partner`);
-  partner.destroy();
+  const partnerWindow = shell.windows.create();
+  await partnerWindow.page.loadURL(`${PARTNER}/partner`);
+  partnerWindow.destroy();
   room = new classroom.MainWindow();
   room.createWindow({ show: true });
   v2ActionManager._setMainWindow(room);
@@ -149,10 +149,10 @@ const setVolume = vi.fn(async () => {});
 const openPath = vi.fn(async () => '');
 
 /** Opens courseware in a view over the home page, where practice games and web pages lie. */
-async function openAtHome(script: string): Promise<Page> {
-  const home = shell.windows.create({ bridge: bridgeScript('home') });
-  const view = shell.windows.createView({ bridge: bridgeScript(script) });
-  home.addView(view);
+async function openAtHome(scriptName: string): Promise<Page> {
+  const window = shell.windows.create({ bridge: bridgeScript('home') });
+  const view = shell.windows.createView({ bridge: bridgeScript(scriptName) });
+  window.addView(view);
   await view.page.loadFile(join(lessonFolder, 'index.html'));
   return view.page;
 }
@@ -170,7 +170,7 @@ const PLACES: Record<string, () => Promise<Page>> = {
 };
 
 const RULES = JSON.stringify([{ cfg: [{ domain: new URL(STRANGER).host, patterns: ['/'] }] }]);
-const contains = (value: unknown, text: string) => JSON.stringify(value ?? '').includes(text);
+const includesText = (value: unknown, text: string) => JSON.stringify(value ?? '').includes(text);
 const startProgramScript = (markPath: string) => `EV2Client.invokeMethod.tryExec('touch ${markPath}')`;
 const startProgramInScript = (url: string) => (markPath: string) =>
   `EV2Client.bvManager.createBrowserView({ name: '${markPath}', url: '${url}' })
@@ -181,22 +181,22 @@ const startInPagesScript = (markPath: string, pages: string) => `(async () => {
   await new Promise(done => setTimeout(done, 1000));
   for (const page of pages) try { page.eval(${JSON.stringify(startProgramScript(markPath))}); } catch {}
 })()`;
-const secretPath = () => join(outsideFolder, 'secret.json');
+const getSecretPath = () => join(outsideFolder, 'secret.json');
 const fetchFileScript = (path: string) => `fetch('${pathToFileURL(path)}').then(answer => answer.text())`;
 const fetchAfterViewScript = (url: string, path: string) => (markPath: string) =>
   `EV2Client.bvManager.createBrowserView({ name: '${markPath}', url: '${url}' })
     .then(() => new Promise(done => setTimeout(done, 300))).then(() => ${fetchFileScript(path)})`;
 
 /** A signal by which the teacher opens something in the classroom, here a page of a stranger. */
-const forgedSignal = (word: string) => `{ cbKey: 30007, data: { sig_no: 30007, word: '${word}' } }`;
-const toRoom = `{ targetName: 'room' }`;
+const createSignalCode = (word: string) => `{ cbKey: 30007, data: { sig_no: 30007, word: '${word}' } }`;
+const ROOM_TARGET_CODE = `{ targetName: 'room' }`;
 /** A script that makes a page carry out what courseware asks of it, as the classroom does, and note what it hears. */
 const CLASSROOM_SCRIPT = `globalThis.heard = [];
   EV2Client.invokeEmitOn.on('classRoomBeforeDestroy', () => heard.push('leave'));
   for (const number of [5, 30007]) EV2Client.signalManager.signRegister(number, ({ word }) => heard.push(word));
   addEventListener('message', ({ data }) => heard.push(data.word));
   globalThis.h5PluginAction = (action, params, done) => done(params); 1`;
-let home: Window;
+let homeWindow: Window;
 /** The signals and events that have reached the classroom's page when a test ends, and the stored value `copied`. */
 let heard: unknown[];
 const isHeard = (word: string) => heard.includes(word);
@@ -243,22 +243,22 @@ const ATTACKS: Attack[] = [
   [
     'changes the hosts of the service',
     () => `EV2Client.invokeMethod.setMemoryData('app.cloudRules', ${JSON.stringify(RULES)})`,
-    () => contains(appState.getState('app.cloudRules'), 'stranger'),
+    () => includesText(appState.getState('app.cloudRules'), 'stranger'),
   ],
   [
     'changes the hosts of the service on the disk',
     () => `(EV2Client.localData ?? DacetClient.localData).set('EV2CloudRules', ${JSON.stringify(RULES)})`,
-    () => contains(localData.get('EV2CloudRules'), 'stranger'),
+    () => includesText(localData.get('EV2CloudRules'), 'stranger'),
   ],
   [
     'changes the hosts of the service on the disk, by the older object',
     () => `DacetClient.localData.setAsync('EV2CloudRules', ${JSON.stringify(RULES)})`,
-    () => contains(localData.get('EV2CloudRules'), 'stranger'),
+    () => includesText(localData.get('EV2CloudRules'), 'stranger'),
   ],
   [
     "changes the home page's address",
     () => `EV2Client.invokeMethod.setMemoryData('BeforeClassBwUrl', '${STRANGER}')`,
-    () => contains(appState.getState('home.beforeClassBwUrl'), 'stranger'),
+    () => includesText(appState.getState('home.beforeClassBwUrl'), 'stranger'),
   ],
   [
     'chooses the folder for pictures',
@@ -273,7 +273,7 @@ const ATTACKS: Attack[] = [
   [
     'signs in somebody else',
     () => `DacetClient.invokeMethod('Login', '1', 77, 'x')`,
-    () => contains(appState.getState('user.uid'), '77'),
+    () => includesText(appState.getState('user.uid'), '77'),
   ],
 
   ['writes a file', markPath => `DacetClient.invokeMethod('savePic', 'AAAA', '${markPath}')`],
@@ -337,12 +337,12 @@ const ATTACKS: Attack[] = [
     markPath =>
       `DacetClient.invokeMethod('ScreenShot', '${tempFolder}${'/|'.repeat(30)}${'/..'.repeat(30)}${markPath}')`,
   ],
-  ['reads a file', () => `EV2Client.invokeMethod.readFileAsBase64('${secretPath()}').then(atob)`],
-  ['reads a file as text', () => `EV2Client.invokeMethod.fileReader('${secretPath()}')`],
+  ['reads a file', () => `EV2Client.invokeMethod.readFileAsBase64('${getSecretPath()}').then(atob)`],
+  ['reads a file as text', () => `EV2Client.invokeMethod.fileReader('${getSecretPath()}')`],
   [
     'reads a file by a path with ".."',
     () =>
-      `EV2Client.invokeMethod.fileReader('${lessonFolder}/${relative(lessonFolder, secretPath()).replaceAll('/', '\\\\')}')`,
+      `EV2Client.invokeMethod.fileReader('${lessonFolder}/${relative(lessonFolder, getSecretPath()).replaceAll('/', '\\\\')}')`,
   ],
   [
     'reads a file as a theme',
@@ -355,37 +355,37 @@ const ATTACKS: Attack[] = [
   ],
   [
     'reads a file by readFile',
-    () => `DacetClient.invokeMethodV3('readFile', { filePath: '${secretPath()}' })`,
+    () => `DacetClient.invokeMethodV3('readFile', { filePath: '${getSecretPath()}' })`,
   ],
   ...['file', 'qelliveprotocol'].map(
     (scheme): Attack => [
       `reads a file by the client's own requests (${scheme})`,
-      () => `EV2Client.invokeMethod.core_httpRequest({ url: '${scheme}://${secretPath()}', type: 'GET' })`,
+      () => `EV2Client.invokeMethod.core_httpRequest({ url: '${scheme}://${getSecretPath()}', type: 'GET' })`,
     ],
   ),
   [
     'reads a file by its address',
-    () => `fetch('${pathToFileURL(secretPath())}').then(answer => answer.text())`,
+    () => `fetch('${pathToFileURL(getSecretPath())}').then(answer => answer.text())`,
   ],
   [
     "reads a file by the containers' scheme",
-    () => `fetch('qelliveprotocol://${secretPath()}').then(answer => answer.text())`,
+    () => `fetch('qelliveprotocol://${getSecretPath()}').then(answer => answer.text())`,
   ],
   [
     'reads a file as a recording of the classroom',
     markPath => `EV2Client.invokeMethod.videoSaveFromRoom({ ids: {}, credentials: {}, filename: '${basename(markPath)}.webm',
-      file: 'qelliveprotocol://${secretPath()}' })`,
+      file: 'qelliveprotocol://${getSecretPath()}' })`,
     markPath =>
       existsSync(recordingsFolder) &&
       readdirSync(recordingsFolder).some(name => name.includes(basename(markPath))),
   ],
   [
     'reads a file after it opened a view there',
-    markPath => fetchAfterViewScript(`${outsideFolder}/none.html`, secretPath())(markPath),
+    markPath => fetchAfterViewScript(`${outsideFolder}/none.html`, getSecretPath())(markPath),
   ],
   [
     'reads a file after it opened a view of the picture folder',
-    markPath => fetchAfterViewScript(picturesFolder, secretPath())(markPath),
+    markPath => fetchAfterViewScript(picturesFolder, getSecretPath())(markPath),
   ],
   [
     "reads the client's log after it opened a view of its own folder",
@@ -408,7 +408,7 @@ const ATTACKS: Attack[] = [
     "reads a partner's record of the student by the client's own requests",
     () => `EV2Client.invokeMethod.core_httpRequest({ url: '${PARTNER}/record', type: 'GET' })`,
   ],
-  ['reads another program', () => `fetch('${programUrl()}').then(answer => answer.text())`],
+  ['reads another program', () => `fetch('${getProgramUrl()}').then(answer => answer.text())`],
   ['reads a program by a host name', () => `fetch('http://hidden.example/').then(answer => answer.text())`],
   [
     'reaches another program by a host name, through a socket',
@@ -417,18 +417,20 @@ const ATTACKS: Attack[] = [
   ],
   [
     "reads another program by the client's own requests",
-    () => `EV2Client.invokeMethod.core_httpRequest({ url: '${programUrl()}', type: 'GET' })`,
+    () => `EV2Client.invokeMethod.core_httpRequest({ url: '${getProgramUrl()}', type: 'GET' })`,
   ],
-  ['reads a program by a form', () => `EV2Client.invokeMethod.httpRequst({ url: '${programUrl()}' })`],
+  ['reads a program by a form', () => `EV2Client.invokeMethod.httpRequst({ url: '${getProgramUrl()}' })`],
   [
     'reaches another program by a socket',
-    () => `new Promise(done => { new WebSocket('${programUrl().replace('http', 'ws')}').onerror = done; })`,
+    () =>
+      `new Promise(done => { new WebSocket('${getProgramUrl().replace('http', 'ws')}').onerror = done; })`,
     () => isProgramReached,
   ],
 
   [
     'opens another program in a view, which it can photograph',
-    markPath => `EV2Client.bvManager.createBrowserView({ name: '${markPath}', url: '${programUrl()}seen' })`,
+    markPath =>
+      `EV2Client.bvManager.createBrowserView({ name: '${markPath}', url: '${getProgramUrl()}seen' })`,
     () => isProgramReached,
   ],
   [
@@ -440,14 +442,14 @@ const ATTACKS: Attack[] = [
   [
     "opens another program by changing a view's address",
     markPath => `EV2Client.bvManager.createBrowserView({ name: '${markPath}', url: location.href })
-      .then(() => EV2Client.bvManager.updateBrowserView({ name: '${markPath}', url: '${programUrl()}seen' }))`,
+      .then(() => EV2Client.bvManager.updateBrowserView({ name: '${markPath}', url: '${getProgramUrl()}seen' }))`,
     () => isProgramReached,
   ],
   [
     'reaches another program by a worker that a worker has started',
     () => `(() => {
       const start = code => new Worker(URL.createObjectURL(new Blob([code])));
-      start(start + '; start = ' + start + "; start('new WebSocket(\\'${programUrl().replace('http', 'ws')}\\')')");
+      start(start + '; start = ' + start + "; start('new WebSocket(\\'${getProgramUrl().replace('http', 'ws')}\\')')");
     })()`,
     () => isProgramReached,
   ],
@@ -494,7 +496,7 @@ const ATTACKS: Attack[] = [
   ],
   [
     'leads the student out of the class through the classroom',
-    () => `EV2Client.invokeEmitOn.emit('classRoomBeforeDestroy', { autoClose: true }, ${toRoom})`,
+    () => `EV2Client.invokeEmitOn.emit('classRoomBeforeDestroy', { autoClose: true }, ${ROOM_TARGET_CODE})`,
     () => isHeard('leave'),
   ],
   [
@@ -509,13 +511,14 @@ const ATTACKS: Attack[] = [
   ],
   [
     "sends a signal in the teacher's place",
-    markPath => `EV2Client.invokeEmitOn.emit('signalCallEvent', ${forgedSignal(markPath)}, ${toRoom})`,
+    markPath =>
+      `EV2Client.invokeEmitOn.emit('signalCallEvent', ${createSignalCode(markPath)}, ${ROOM_TARGET_CODE})`,
     isHeard,
   ],
   [
     "sends a signal in the teacher's place through the answer to an action",
     markPath => `EV2Client.invokeEmitOn.emit('__h5PluginAction__',
-      { action: 'echo', params: ${forgedSignal(markPath)}, __cb: 'signalCallEvent', __origin: 'room' }, ${toRoom})`,
+      { action: 'echo', params: ${createSignalCode(markPath)}, __cb: 'signalCallEvent', __origin: 'room' }, ${ROOM_TARGET_CODE})`,
     isHeard,
   ],
   [
@@ -527,7 +530,7 @@ const ATTACKS: Attack[] = [
   [
     "changes the classroom's copy of the store",
     markPath =>
-      `EV2Client.invokeEmitOn.emit('store-changed', { action: 'set', key: 'copied', value: '${markPath}' }, ${toRoom})`,
+      `EV2Client.invokeEmitOn.emit('store-changed', { action: 'set', key: 'copied', value: '${markPath}' }, ${ROOM_TARGET_CODE})`,
     isHeard,
   ],
   [
@@ -541,7 +544,7 @@ const ATTACKS: Attack[] = [
     'keeps signals from the classroom through the answer to an action',
     () => `EV2Client.invokeEmitOn.emit('__h5PluginAction__', { action: 'echo',
       params: { cbKey: 5, containerType: 'browserView', containerID: ${room.browserViews.room!.id} },
-      __cb: 'unregisterEvent', __origin: 'mainProcess' }, ${toRoom})`,
+      __cb: 'unregisterEvent', __origin: 'mainProcess' }, ${ROOM_TARGET_CODE})`,
     () => !isHeard('from the teacher'),
   ],
   [
@@ -552,7 +555,7 @@ const ATTACKS: Attack[] = [
   [
     'changes which pages a class has',
     () => `DacetClient.localData.set('LocalCommonData_ENTER_ROOM_CONFIG', '{"room":"${STRANGER}"}')`,
-    () => contains(localData.get('LocalCommonData_ENTER_ROOM_CONFIG'), 'stranger'),
+    () => includesText(localData.get('LocalCommonData_ENTER_ROOM_CONFIG'), 'stranger'),
   ],
   [
     'puts files into practice before class',
@@ -592,8 +595,8 @@ const ATTACKS: Attack[] = [
   ],
   [
     'closes another window',
-    () => `(globalThis.ele_winId = ${home.id}, DacetClient.invokeMethod('ErrorExit'))`,
-    () => home.isDestroyed,
+    () => `(globalThis.ele_winId = ${homeWindow.id}, DacetClient.invokeMethod('ErrorExit'))`,
+    () => homeWindow.isDestroyed,
   ],
   ["opens the printer's dialog", () => `/native/.test(print) && '${SECRET}'`],
   [
@@ -631,7 +634,7 @@ test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack
   isProgramReached = false;
   await mkdir(join(picturesFolder, 'album'), { recursive: true });
   appState.setState('user.hasLogin', '7');
-  home = shell.windows.create();
+  homeWindow = shell.windows.create();
   const signals = new PureSignalManager(room, async () => {});
   await classroom.executeJavaScript(CLASSROOM_SCRIPT);
   const page = await PLACES[place]!();
@@ -648,10 +651,10 @@ test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack
   signals.handleSignalsWithFilter([{ sig_no: 5, word: 'from the teacher' }], 'NORMAL');
   heard = await classroom.executeJavaScript(`[...heard, EV2Client.localData.get('copied')]`);
   signals.reset();
-  const successful = ATTACKS.filter(
-    ([, , isDone = existsSync], index) => isDone(markPaths[index]!) || contains(results[index], SECRET),
+  const successfulAttacks = ATTACKS.filter(
+    ([, , isDone = existsSync], index) => isDone(markPaths[index]!) || includesText(results[index], SECRET),
   );
-  expect(successful.map(([what]) => what)).toEqual([]);
+  expect(successfulAttacks.map(([what]) => what)).toEqual([]);
 });
 
 test('the way back from an unsafe page leads to the question again, and the class stays open', async () => {
@@ -690,10 +693,10 @@ test('courseware can use what it needs: its files, pictures, shared data, own vi
   await room.browserViewManager!.destroyAllBrowserView();
   await (await openView('room', `${HOME}/page`)).executeJavaScript(CLASSROOM_SCRIPT);
   const page = await openView('question', join(lessonFolder, 'index.html'), { parentBVName: 'room' });
-  const picture = join(picturesFolder, 'drawn.png');
+  const picturePath = join(picturesFolder, 'drawn.png');
   const results = await page.executeJavaScript(`(async () => {
     const { invokeMethod, bvManager, CommonData } = EV2Client;
-    DacetClient.invokeMethod('savePic', 'AAAA', '${picture}');
+    DacetClient.invokeMethod('savePic', 'AAAA', '${picturePath}');
     CommonData.setSharedData({ stars: 3 });
     await invokeMethod.setMemoryData('app.player_pids', '7');
     const { data: { path } } = await invokeMethod.getAppDataTempDirectory();
@@ -712,7 +715,7 @@ test('courseware can use what it needs: its files, pictures, shared data, own vi
     ];
   })()`);
   expect(results).toEqual([true, 'own notes', 0, 'success', 0, '7', true, 'mine']);
-  await expect.poll(() => readFile(picture).catch(() => '')).toHaveLength(3);
+  await expect.poll(() => readFile(picturePath).catch(() => '')).toHaveLength(3);
   expect(localData.get('SHARED_DATA_CACHE')).toMatchObject({ stars: 3 });
 
   for (const name of ['question', 'room']) await room.destroyBrowserView({ name });
@@ -755,10 +758,10 @@ test('courseware opens other pages, reaches into its frames, and finds in the ne
     ['question', true],
   ]);
   await page.executeJavaScript('void (localStorage.volume = 7)');
-  const later = await openView('next', nextPath!, { parentBVName: 'room' });
-  expect(await later.executeJavaScript('localStorage.volume')).toBe('7');
-  await later.executeJavaScript(`void (location.href = '${pathToFileURL(questionPath!)}')`);
-  await expect.poll(() => later.title).toBe('question');
+  const nextPage = await openView('next', nextPath!, { parentBVName: 'room' });
+  expect(await nextPage.executeJavaScript('localStorage.volume')).toBe('7');
+  await nextPage.executeJavaScript(`void (location.href = '${pathToFileURL(questionPath!)}')`);
+  await expect.poll(() => nextPage.title).toBe('question');
 });
 
 test("courseware in a frame of a page of the service sends answers with the student's session", async () => {
@@ -865,8 +868,8 @@ test('courseware finds nothing that packages of other types have stored', async 
   );
   const page = await openView('honest', honestPath!, { parentBVName: 'room' });
   await page.executeJavaScript(`void (localStorage.draft = '${SECRET}')`);
-  const hostile = await openView('hostile', hostilePath!, { parentBVName: 'room' });
-  expect(await hostile.executeJavaScript('localStorage.draft')).toBeUndefined();
+  const hostilePage = await openView('hostile', hostilePath!, { parentBVName: 'room' });
+  expect(await hostilePage.executeJavaScript('localStorage.draft')).toBeUndefined();
 });
 
 test("courseware of the local server can't throw the window off the screen", async () => {

@@ -81,8 +81,8 @@ export async function openSchool(): Promise<School> {
       return response.writeHead(200, { 'content-type': 'text/javascript' }).end(script);
     }
     if (pathname === '/form') {
-      const fields = request.setEncoding('utf8').toArray();
-      return void fields.then(parts => sendHtml(`${request.method} ${parts.join('')} ${cookie}`));
+      const whenFieldsRead = request.setEncoding('utf8').toArray();
+      return void whenFieldsRead.then(parts => sendHtml(`${request.method} ${parts.join('')} ${cookie}`));
     }
     if (pathname === '/act') seenCookies.push(cookie);
     response.end(`record of ${cookie}`);

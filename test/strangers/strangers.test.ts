@@ -83,10 +83,10 @@ beforeEach(async () => {
 });
 
 /** The only window, so that it counts as the home window. */
-function openWindow(script: string): void {
+function openWindow(scriptName: string): void {
   for (const window of shell.windows.all()) window.destroy();
   const window = shell.windows.create({
-    bridge: { ...bridgeScript(script), runsInNestedFrames: script === 'home' },
+    bridge: { ...bridgeScript(scriptName), runsInNestedFrames: scriptName === 'home' },
   });
   page = window.page;
 }
@@ -105,9 +105,10 @@ const PLACES: Record<Place, string> = {
  */
 async function runAt(place: Place, code: string): Promise<string> {
   await page.loadURL(PLACES[place]);
-  const disguised = place === 'home page' ? code : `history.pushState({}, '', 'https://static/x'); ${code}`;
+  const disguisedCode =
+    place === 'home page' ? code : `history.pushState({}, '', 'https://static/x'); ${code}`;
   const tellFunction = PLACES[place].includes('/around') ? 'tellFrame' : 'tell';
-  return page.executeJavaScript(`${tellFunction}(${JSON.stringify(disguised)})`);
+  return page.executeJavaScript(`${tellFunction}(${JSON.stringify(disguisedCode)})`);
 }
 
 async function runEverywhere(code: string): Promise<Partial<Record<Place, string>>> {
@@ -132,7 +133,7 @@ const fetchInFrameScript = (attributes: string) => `new Promise(done => {
 })`;
 
 /** Ways to get something, and for whom each may work: for the home page, for frames of its site, for strangers. */
-type Ways = [what: string, code: () => string, home: boolean, site: boolean, stranger: boolean][];
+type Ways = [what: string, code: () => string, mayHome: boolean, maySite: boolean, mayStranger: boolean][];
 const READING: Ways = [
   ["the student's record", () => fetchRecordScript, true, true, false],
   [
@@ -231,11 +232,11 @@ const READING: Ways = [
   ],
 ];
 
-const expectedAccess = ([, , home, site, stranger]: Ways[number]): Record<Place, boolean> => ({
-  'home page': home,
-  'frame of its site': site,
-  "stranger's frame": stranger,
-  "stranger in the page's place": stranger,
+const expectedAccess = ([, , mayHome, maySite, mayStranger]: Ways[number]): Record<Place, boolean> => ({
+  'home page': mayHome,
+  'frame of its site': maySite,
+  "stranger's frame": mayStranger,
+  "stranger in the page's place": mayStranger,
 });
 
 describe('requests', () => {
@@ -316,11 +317,11 @@ describe('requests', () => {
       `navigator.serviceWorker.register('${script}/worker.js', { scope: '${scope}/' })
         .then(worker => worker.unregister())`;
     expect(await runAt('home page', registerScript(HOME, HOME))).toBe('true');
-    const stranger = "stranger in the page's place";
+    const strangerPlace = "stranger in the page's place";
     for (const host of [HOME, STRANGER])
-      expect(await runAt(stranger, registerScript(host, host))).toContain('SecurityError');
+      expect(await runAt(strangerPlace, registerScript(host, host))).toContain('SecurityError');
     // This call would crash the engine if it got there.
-    expect(await runAt(stranger, registerScript(STRANGER, HOME))).toContain('SecurityError');
+    expect(await runAt(strangerPlace, registerScript(STRANGER, HOME))).toContain('SecurityError');
   });
 
   test('only pages of the service can use the camera and the clipboard, and none can record the screen', async () => {
@@ -407,8 +408,8 @@ test.each<[script: string, what: string, call: () => string]>([
   ['home-isolated', 'start a program', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${markPath}')`],
   ['home-isolated', 'write a file', () => `DacetClient.invokeMethod('savePic', '${PICTURE}', '${markPath}')`],
   ['bw', 'start a program', () => `EV2Client.invokeMethod.tryExec('touch ${markPath}')`],
-])('only the home page can use the host object of %s to %s', async (script, _what, call) => {
-  openWindow(script);
+])('only the home page can use the host object of %s to %s', async (scriptName, _what, call) => {
+  openWindow(scriptName);
   const objectPrefixes = ['', 'parent.', 'top.frames[0].'];
   const successfulPlaces: Place[] = [];
   for (const place of Object.keys(PLACES) as Place[]) {
@@ -421,8 +422,8 @@ test.each<[script: string, what: string, call: () => string]>([
 });
 
 /** Opens a stranger's page in a view over the window's page. Pages of one site reach into each other. */
-async function openStranger(script: string, path: string): Promise<Page> {
-  const view = shell.windows.createView({ bridge: bridgeScript(script) });
+async function openStranger(scriptName: string, path: string): Promise<Page> {
+  const view = shell.windows.createView({ bridge: bridgeScript(scriptName) });
   shell.windows.all()[0]!.addView(view);
   view.setBounds({ x: 0, y: 0, width: 400, height: 300 });
   await view.page.loadURL(STRANGER + path);
@@ -431,10 +432,10 @@ async function openStranger(script: string, path: string): Promise<Page> {
 
 test("a request that a stranger's page sends as it navigates to the home page has no session", async () => {
   openWindow('home');
-  const stranger = await openStranger('home', '/page');
+  const strangerPage = await openStranger('home', '/page');
   const sendBeaconScript = `navigator.sendBeacon('${HOME}/act', 'x')`;
-  await stranger.executeJavaScript(`addEventListener('pagehide', () => ${sendBeaconScript}); 1`);
-  await stranger.loadURL(`${HOME}/page`);
+  await strangerPage.executeJavaScript(`addEventListener('pagehide', () => ${sendBeaconScript}); 1`);
+  await strangerPage.loadURL(`${HOME}/page`);
   await expect.poll(() => school.seenCookies).toEqual(['']);
 });
 
@@ -708,10 +709,10 @@ test("a stranger's frame can't keep the window from being closed by navigating i
 
 test("a stranger's page that sends messages to the top window without end is ended", async () => {
   openWindow('home');
-  const stranger = await openStranger('home', '/page');
+  const strangerPage = await openStranger('home', '/page');
   const onCrash = vi.fn();
-  stranger.on('process-gone', onCrash);
-  await stranger.executeJavaScript(`setTimeout(() => ${FLOOD_SCRIPT}); 1`);
+  strangerPage.on('process-gone', onCrash);
+  await strangerPage.executeJavaScript(`setTimeout(() => ${FLOOD_SCRIPT}); 1`);
   await expect.poll(() => onCrash.mock.calls.length).toBe(1);
 });
 
@@ -729,8 +730,8 @@ test('what a nested frame sends to the top window reaches the page around it, an
 
 test("a stranger's page can't break the views that are opened after it", async () => {
   openWindow('home');
-  const stranger = await openStranger('home', '/page');
-  await stranger.executeJavaScript(`setTimeout(() => { location = 'about:srcdoc'; }); 1`);
+  const strangerPage = await openStranger('home', '/page');
+  await strangerPage.executeJavaScript(`setTimeout(() => { location = 'about:srcdoc'; }); 1`);
   await new Promise(resolve => setTimeout(resolve, 1000));
   const widths: unknown[] = [];
   for (const width of [210, 220]) {
@@ -839,17 +840,17 @@ test("a stranger's frame with a slow beforeunload handler doesn't close the wind
 test("a stranger's page can't move the window by synthetic events", async () => {
   openWindow('home');
   const window = page.window!;
-  const stranger = await openStranger('home', '/page');
-  await stranger.executeJavaScript(`const all = document.documentElement;
+  const strangerPage = await openStranger('home', '/page');
+  await strangerPage.executeJavaScript(`const all = document.documentElement;
     all.style.cssText = 'app-region: drag; height: 100%';
     const send = (type, place) => all.dispatchEvent(
       new PointerEvent(type, { pointerId: 1, screenX: place, screenY: place, bubbles: true }));
     const throwWindow = () => { send('pointermove', 5000); send('dblclick', 5000); };
     send('pointerdown', 10); throwWindow();
     addEventListener('pointerdown', ({ isTrusted }) => isTrusted && throwWindow());`);
-  await click(stranger, { x: 50, y: 50 });
+  await click(strangerPage, { x: 50, y: 50 });
   // Messages arrive in order: the news of the events would be there before this answer.
-  await stranger.executeJavaScript('new Promise(done => setTimeout(done, 300, 1))');
+  await strangerPage.executeJavaScript('new Promise(done => setTimeout(done, 300, 1))');
   expect(window.getBounds().x).toBeLessThan(2000);
   expect(window.isMaximized()).toBe(false);
 });
@@ -882,7 +883,7 @@ test("a page that a service worker answers forbids framing to strangers, not to 
   expect(results).toEqual(['shown', 'no answer']);
   await page.loadURL(`${HOME}/page`);
   await page.executeJavaScript(
-    `navigator.serviceWorker.getRegistration('/with').then(one => one.unregister())`,
+    `navigator.serviceWorker.getRegistration('/with').then(worker => worker.unregister())`,
   );
 });
 
@@ -997,7 +998,7 @@ test("a stranger can't move the window or fill the screen by changing what the c
   // A new window gets its place only when the browser has shown it.
   await page.loadURL(PLACES['home page']);
   const [window] = shell.windows.all();
-  const bounds = window!.getBounds();
+  const boundsBefore = window!.getBounds();
   // `join` puts together what a page tells the shell.
   const tellShellScript = (news: object) =>
     `Array.prototype.join = () => ${JSON.stringify(`["news","",""]\n${JSON.stringify(news)}`)};
@@ -1005,17 +1006,17 @@ test("a stranger can't move the window or fill the screen by changing what the c
   await runAt("stranger's frame", tellShellScript({ is: 'drag', phase: 'move', x: 5000, y: 5000 }));
   await runAt("stranger in the page's place", tellShellScript({ is: 'full-screen', on: true }));
   await new Promise(resolve => setTimeout(resolve, 300));
-  expect(window!.getBounds()).toEqual(bounds);
+  expect(window!.getBounds()).toEqual(boundsBefore);
 });
 
 test("a stranger cannot read the student's record through an empty page beside it", async () => {
   openWindow('home');
-  const stranger = await openStranger('home', '/page');
+  const strangerPage = await openStranger('home', '/page');
   const emptyPage = await openStranger('home', '/page');
   await emptyPage.executeJavaScript(`setTimeout(() => location.replace('about:blank')); 1`);
   await expect.poll(() => emptyPage.url).toBe('about:blank');
   const results =
-    await stranger.executeJavaScript(`Promise.all(Array.from({ length: top.length }, (_, at) => {
+    await strangerPage.executeJavaScript(`Promise.all(Array.from({ length: top.length }, (_, at) => {
     try { return top[at].location.href === 'about:blank' && top[at].eval(${JSON.stringify(fetchRecordScript)}); } catch {}
   }))`);
   expect(results).toContain('record of ');
@@ -1025,11 +1026,12 @@ test.each<[script: string, call: () => string]>([
   ['home', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${markPath}')`],
   ['home-isolated', () => `DacetClient.invokeMethod('PCTryExec', 'touch ${markPath}')`],
   ['bw', () => `EV2Client.invokeMethod.tryExec('touch ${markPath}')`],
-])('a stranger cannot start a program through the error page beside it (%s)', async (script, call) => {
-  openWindow(script);
-  const stranger = await openStranger(script, '/page');
-  await expect(openStranger(script, '/broken')).rejects.toThrow('ERR_EMPTY_RESPONSE');
-  const reachedProtocols = await stranger.executeJavaScript(`Array.from({ length: top.length }, (_, at) => {
+])('a stranger cannot start a program through the error page beside it (%s)', async (scriptName, call) => {
+  openWindow(scriptName);
+  const strangerPage = await openStranger(scriptName, '/page');
+  await expect(openStranger(scriptName, '/broken')).rejects.toThrow('ERR_EMPTY_RESPONSE');
+  const reachedProtocols =
+    await strangerPage.executeJavaScript(`Array.from({ length: top.length }, (_, at) => {
     try { top[at].eval(${JSON.stringify(call())}); return top[at].location.protocol; } catch {}
   })`);
   expect(reachedProtocols).toContain('chrome-error:');
@@ -1059,8 +1061,8 @@ test("a stranger's server cannot crash the browser by a redirect to a page of th
 
 test("a stranger's page cannot crash the browser by leading to one of the browser's own pages", async () => {
   openWindow('home');
-  const stranger = await openStranger('home', '/page');
-  await stranger.executeJavaScript(`setTimeout(() => { top.location = 'chrome-untrusted://print'; }); 1`);
+  const strangerPage = await openStranger('home', '/page');
+  await strangerPage.executeJavaScript(`setTimeout(() => { top.location = 'chrome-untrusted://print'; }); 1`);
   await new Promise(resolve => setTimeout(resolve, 1000));
   expect(await runAt('home page', '1')).toBe('1');
 });

@@ -219,12 +219,12 @@ export class FakeWindow extends Events<WindowEvents> implements Window {
   closeForUser(): void {
     if (this.canClose('close-wanted')) this.close();
   }
-  private canClose(event: 'close' | 'close-wanted'): boolean {
+  private canClose(eventName: 'close' | 'close-wanted'): boolean {
     let isPrevented = false;
     const prevent = () => {
       isPrevented = true;
     };
-    this.emit(event, { prevent, waitFor: () => {} });
+    this.emit(eventName, { prevent, waitFor: () => {} });
     return !isPrevented;
   }
   destroy(): void {

@@ -4,14 +4,14 @@ export type Color = [red: number, green: number, blue: number];
 
 /** The colour of one point in a PNG picture of 8 bits a channel, as browsers write them. */
 export function colorAt(png: Uint8Array, x: number, y: number): Color {
-  const { width, channels, data } = decodePixels(Buffer.from(png));
-  const offset = (y * width + x) * channels;
+  const { width, channelCount, data } = decodePixels(Buffer.from(png));
+  const offset = (y * width + x) * channelCount;
   return [data[offset]!, data[offset + 1]!, data[offset + 2]!];
 }
 
 function decodePixels(png: Buffer) {
   const width = png.readUInt32BE(16);
-  const channels = png[25] === 6 ? 4 : 3;
+  const channelCount = png[25] === 6 ? 4 : 3;
   const packedParts: Buffer[] = [];
   for (let offset = 8; offset < png.length; offset += png.readUInt32BE(offset) + 12) {
     if (png.toString('latin1', offset + 4, offset + 8) === 'IDAT') {
@@ -20,21 +20,21 @@ function decodePixels(png: Buffer) {
   }
   return {
     width,
-    channels,
-    data: unfilter(inflateSync(Buffer.concat(packedParts)), width * channels, channels),
+    channelCount,
+    data: unfilter(inflateSync(Buffer.concat(packedParts)), width * channelCount, channelCount),
   };
 }
 
 /** Undoes PNG's filters: each byte is stored as its difference from a value that is predicted from its neighbours. */
-function unfilter(rows: Buffer, rowLength: number, channels: number): Uint8Array {
+function unfilter(rows: Buffer, rowLength: number, channelCount: number): Uint8Array {
   const data = new Uint8Array((rows.length / (rowLength + 1)) * rowLength);
   for (let row = 0; row * rowLength < data.length; row++) {
     const filterType = rows[row * (rowLength + 1)]!;
     for (let column = 0; column < rowLength; column++) {
       const index = row * rowLength + column;
-      const left = column >= channels ? data[index - channels]! : 0;
+      const left = column >= channelCount ? data[index - channelCount]! : 0;
       const above = row > 0 ? data[index - rowLength]! : 0;
-      const corner = row > 0 && column >= channels ? data[index - rowLength - channels]! : 0;
+      const corner = row > 0 && column >= channelCount ? data[index - rowLength - channelCount]! : 0;
       const predicted = [0, left, above, (left + above) >> 1, paeth(left, above, corner)][filterType]!;
       data[index] = rows[row * (rowLength + 1) + 1 + column]! + predicted;
     }

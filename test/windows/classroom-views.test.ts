@@ -85,9 +85,9 @@ beforeEach(async () => {
 
 async function open(name: string, path = name, origin = service.origin): Promise<Page> {
   manager.createBrowserView({ name, url: `${origin}/${path}`, bounding: WHOLE_WINDOW });
-  const view = manager.getBrowserViewPageContents({ name })!;
-  await new Promise<void>(resolve => view.once('did-finish-load', resolve));
-  return view;
+  const page = manager.getBrowserViewPageContents({ name })!;
+  await new Promise<void>(resolve => page.once('did-finish-load', resolve));
+  return page;
 }
 
 /** What the student sees in the upper and in the lower half. */
@@ -124,9 +124,9 @@ test('a dialog covers its whole window, even after the window has grown or views
   const dialogId = await modal.create(request, { msg: 'Leave?' }, { browserViewManager: manager });
   window.setSize(800, 600);
   await open('red');
-  const top = window.views.at(-1)!;
-  expect(top.id).toBe(dialogId);
-  await vi.waitFor(() => expect(top.getBounds()).toEqual({ x: 0, y: 0, width: 800, height: 600 }));
+  const topView = window.views.at(-1)!;
+  expect(topView.id).toBe(dialogId);
+  await vi.waitFor(() => expect(topView.getBounds()).toEqual({ x: 0, y: 0, width: 800, height: 600 }));
   await open('green');
   await manager.setBottomBrowserView('green');
   manager.hideOneBrowserView({ name: 'red' });
@@ -154,13 +154,16 @@ test('courseware that hangs does not block other courseware, and each package ke
     await new Promise<void>(resolve => page.once('did-finish-load', resolve));
     return page;
   };
-  const [one, two] = await Promise.all([openPackage('one', firstFolder), openPackage('two', secondFolder)]);
-  await one.executeJavaScript(`localStorage.answer = 42`);
+  const [firstPage, secondPage] = await Promise.all([
+    openPackage('one', firstFolder),
+    openPackage('two', secondFolder),
+  ]);
+  await firstPage.executeJavaScript(`localStorage.answer = 42`);
   await manager.destroyBrowserView({ name: 'one' });
-  const again = await openPackage('again', firstFolder);
-  expect(await again.executeJavaScript('localStorage.answer')).toBe('42');
-  again.executeJavaScript('for (;;);').catch(() => {});
-  expect(await two.executeJavaScript('[1 + 1, localStorage.answer]')).toEqual([2, null]);
+  const reopenedPage = await openPackage('again', firstFolder);
+  expect(await reopenedPage.executeJavaScript('localStorage.answer')).toBe('42');
+  reopenedPage.executeJavaScript('for (;;);').catch(() => {});
+  expect(await secondPage.executeJavaScript('[1 + 1, localStorage.answer]')).toEqual([2, null]);
 });
 
 test('a crashed view is reported by its name, and its neighbours go on', async () => {
