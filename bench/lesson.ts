@@ -9,10 +9,10 @@ import { startStandIn } from '../scripts/stand-in';
 import { sourceTypes } from '../service/courseware/catalogue';
 import {
   basketQuestion,
+  createPageSignal,
+  createQuestionSignal,
+  createSolutionSignal,
   fenceQuestion,
-  pageSignal,
-  questionSignal,
-  solutionSignal,
 } from '../service/courseware/lesson';
 import { classServer } from '../service/peers/class';
 import { openClient } from './client';
@@ -33,7 +33,7 @@ export async function measureSignalDelay() {
     const questionPageId = await openLesson(client);
     const room = await findClassRoom(client);
     const signalMs = await measureArrival(client, questionPageId, () =>
-      room.send(solutionSignal('choice', { solution: 1 }), 'NORMAL'),
+      room.send(createSolutionSignal('choice', { solution: 1 }), 'NORMAL'),
     );
     const bareSocketMs = await measureBareSocket(client, questionPageId);
     return { signalMs, bareSocketMs };
@@ -59,9 +59,9 @@ export async function openLesson(client: DrivenClient): Promise<number> {
   const room = await findClassRoom(client);
   await client.findPage(`/${sourceTypes.pages}_`, 30_000);
   room.stop();
-  room.send(pageSignal(1));
-  room.send(questionSignal('drag', { interactId: 1, question: basketQuestion }));
-  room.send(questionSignal('choice', { interactId: 2, question: fenceQuestion }));
+  room.send(createPageSignal(1));
+  room.send(createQuestionSignal('drag', { interactId: 1, question: basketQuestion }));
+  room.send(createQuestionSignal('choice', { interactId: 2, question: fenceQuestion }));
   await client.findPage(`/${sourceTypes.drag}_`, 30_000);
   const questionPage = await client.findPage(`/${sourceTypes.choice}_`, 30_000);
   await client.until(questionPage.id, `document.querySelector('label') !== null`);

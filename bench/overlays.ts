@@ -124,7 +124,7 @@ class Lesson {
   }
 
   private async findVisibleView(addressPart: string) {
-    const views = (await this.client.windows()).flatMap(window => window.views);
+    const views = (await this.client.listWindows()).flatMap(window => window.views);
     // A hidden view is one that is kept ready for the next overlay.
     return views.find(({ url, isVisible }) => isVisible && url.includes(addressPart));
   }

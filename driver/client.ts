@@ -60,7 +60,7 @@ export class DrivenClient {
     });
   }
 
-  windows = () => this.send('windows');
+  listWindows = () => this.send('listWindows');
   run = (pageId: number, code: string) => this.send('run', pageId, code);
   crash = (pageId: number) => this.send('crash', pageId);
   crashBrowser = () => this.send('crashBrowser');
@@ -105,7 +105,7 @@ export class DrivenClient {
   /** Photographs all visible windows as "<stage>-<id>.png". Windows that close meanwhile are left out. */
   async photograph(folder: string, stage = 'window'): Promise<string[]> {
     await mkdir(folder, { recursive: true });
-    const visibleWindows = (await this.windows()).filter(({ isVisible }) => isVisible);
+    const visibleWindows = (await this.listWindows()).filter(({ isVisible }) => isVisible);
     const paths = await Promise.all(
       visibleWindows.map(async ({ id }) => {
         // The client has another working directory.
@@ -114,7 +114,7 @@ export class DrivenClient {
           await this.send('photograph', id, path);
           return path;
         } catch (error) {
-          if ((await this.windows()).some(window => window.id === id && window.isVisible)) throw error;
+          if ((await this.listWindows()).some(window => window.id === id && window.isVisible)) throw error;
           return undefined;
         }
       }),
@@ -125,7 +125,7 @@ export class DrivenClient {
   /** The page, of a window or a view, whose address holds the text; waits until it has loaded. */
   async findPage(addressPart: string, limitMs = 15_000): Promise<PageSummary> {
     return waitFor(`a page with "${addressPart}"`, limitMs, async () => {
-      const windows = await this.windows();
+      const windows = await this.listWindows();
       const pages: PageSummary[] = windows.flatMap(window => [window, ...window.views]);
       return pages.find(({ url, isLoading }) => !isLoading && url.includes(addressPart));
     });

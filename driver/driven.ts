@@ -30,7 +30,7 @@ const MAX_ATTEMPTS = 5;
 const DOUBLE_CLICK = { withinMs: 600, pixels: 20 };
 
 const commands: { [K in keyof Commands]: (...args: Parameters<Commands[K]>) => unknown } = {
-  windows: () =>
+  listWindows: () =>
     windows.all().map(window => ({
       ...summaryOf(window.page),
       isVisible: window.isVisible(),

@@ -18,7 +18,7 @@ export interface WindowSummary extends PageSummary {
 }
 
 export interface Commands {
-  windows(): WindowSummary[];
+  listWindows(): WindowSummary[];
   run(pageId: number, code: string): unknown;
   /** Clicks the middle of the first element that matches. As with a real click, an element above it gets it instead. */
   click(pageId: number, selector: string): void;

@@ -10,7 +10,7 @@ interface BadHost {
   answerFile?(path: string): ServiceAnswer | undefined;
 }
 
-const errorPage = (status: number, text: string) => () => ({
+const createErrorPage = (status: number, text: string) => () => ({
   status,
   headers: { 'content-type': 'text/html' },
   body: `<center><h1>${status} ${text}</h1></center>`,
@@ -21,9 +21,9 @@ const ENDLESS_PICTURE = 'never.png';
 export const badHosts = {
   silent: { breakPage: () => ({ hang: true }) },
   'cut-off': { breakPage: cutOff },
-  'status-404': { breakPage: errorPage(404, 'Not Found') },
-  'status-500': { breakPage: errorPage(500, 'Internal Server Error') },
-  'status-502': { breakPage: errorPage(502, 'Bad Gateway') },
+  'status-404': { breakPage: createErrorPage(404, 'Not Found') },
+  'status-500': { breakPage: createErrorPage(500, 'Internal Server Error') },
+  'status-502': { breakPage: createErrorPage(502, 'Bad Gateway') },
   'without-script': { answerFile: path => (path.endsWith('.js') ? { status: 404 } : undefined) },
   'endless-picture': {
     breakPage: page => ({

@@ -30,7 +30,7 @@ export async function answerBuiltFile(folder: string, path: string): Promise<Ser
 }
 
 /** Serves the scripts, styles and pictures of a folder's pages, below the address of these pages. */
-export const assetsRoute = (folder: string, address: string): Route => ({
+export const createAssetsRoute = (folder: string, address: string): Route => ({
   method: 'GET',
   path: new RegExp(`^${address}/(assets/.+)$`),
   answer: (_request, match) => answerBuiltFile(folder, match![1]!),

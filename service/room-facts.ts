@@ -1,6 +1,6 @@
 /** What the classroom's page asks first: the lesson, its teacher, and who sits in class. */
 import type { OnAir } from './class/lessons';
-import { type LessonSignal, perimeterSignals } from './courseware/lesson';
+import { createPerimeterSignals, type LessonSignal } from './courseware/lesson';
 import { type Lesson, listWeekLessons, liveRoomIdOf } from './week';
 
 export interface Classmate {
@@ -97,7 +97,7 @@ export function lessonFactsOf(
 }
 
 /** The signals of the AI lesson, as they were recorded. */
-export const aiSignals = perimeterSignals(700);
+export const aiSignals = createPerimeterSignals(700);
 
 function recordingOf(signals: readonly LessonSignal[]): Recording {
   const isQuestion = (

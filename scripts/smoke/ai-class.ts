@@ -40,7 +40,7 @@ async function enterAt({ client, ...context }: Context, seconds: number): Promis
   await client.findPage(CLASSROOM, 30_000);
 }
 
-const listViews = async ({ client }: Context) => (await client.windows()).flatMap(window => window.views);
+const listViews = async ({ client }: Context) => (await client.listWindows()).flatMap(window => window.views);
 const findOverlayView = async (context: Context) =>
   (await listViews(context)).find(({ url }) => url.includes(OVERLAY_PAGE) && !url.includes(MENU_PAGE))!;
 
@@ -105,7 +105,9 @@ async function useCatalogue(context: Context) {
 /** An overlay that closes while the student is asked whether to leave must not come back afterwards. */
 async function closeWhileAsked(context: Context, roomPageId: number, menuPageId: number) {
   const { client } = context;
-  const roomWindow = (await client.windows()).find(({ views }) => views.some(({ id }) => id === menuPageId))!;
+  const roomWindow = (await client.listWindows()).find(({ views }) =>
+    views.some(({ id }) => id === menuPageId),
+  )!;
   await client.close(roomWindow.id);
   await client.until(roomPageId, `document.querySelector('.question') !== null`);
   await delay(500);
@@ -163,7 +165,7 @@ async function showOtherFeedback(context: Context) {
 
 async function finishLesson(context: Context) {
   const { client, photograph } = context;
-  const [roomWindow] = (await client.windows()).filter(window => window.views.length > 0);
+  const [roomWindow] = (await client.listWindows()).filter(window => window.views.length > 0);
   await leaveByWindow(context, roomWindow!.id);
   const { seconds } = lessonFactsOf(lessonId, { uid: '', name: '' })!.recording!;
   await enterAt(context, seconds - 2);

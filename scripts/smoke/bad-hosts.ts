@@ -61,7 +61,7 @@ async function measureStart({ service, env, photograph }: Context, name: BadHost
 
 /** The home page if it is visible, even if it never stops loading. */
 const findHomePage = async (client: DrivenClient) =>
-  (await client.windows()).find(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE));
+  (await client.listWindows()).find(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE));
 
 async function findWayOut(client: DrivenClient, name: BadHostName, photograph: () => Promise<unknown>) {
   const { id } = await client.findPage(ERROR_PAGE, 60_000);

@@ -17,7 +17,7 @@ async function callEverything({ client, service, photograph }: Context) {
   await client.until(page.id, `typeof callAll === 'function'`);
   // Until then the room's size still changes, and one of the calls checks it.
   await waitFor('the room in the place of the home page', 15_000, async () => {
-    const homeWindow = (await client.windows()).find(({ url }) => url.includes(HOME_PAGE));
+    const homeWindow = (await client.listWindows()).find(({ url }) => url.includes(HOME_PAGE));
     return homeWindow?.isVisible === false;
   });
   const result = (await client.run(page.id, 'callAll()')) as { calls: number; differences: string[] };

@@ -4,7 +4,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { waitFor } from '../../driver/client';
-import { nextRoomSignal } from '../../service/class/lessons';
+import { createNextRoomSignal } from '../../service/class/lessons';
 import { roomPages } from '../../service/peers/room';
 import {
   CLASSROOM,
@@ -59,7 +59,7 @@ export async function enter({ client }: Context, kind: string, theme = ''): Prom
 
 export async function untilHome({ client }: Context, address = HOME_PAGE): Promise<void> {
   await waitFor('the home page alone', 10_000, async () => {
-    const [home, ...others] = await client.windows();
+    const [home, ...others] = await client.listWindows();
     const isAlone = others.length === 0 && home?.isVisible && home.url.includes(address);
     // A window that is shown again gets its full size a little later. Until then a click could hit the wrong element.
     return isAlone && client.run(home.id, FILLS_WINDOW_CODE).catch(() => false);
@@ -68,7 +68,7 @@ export async function untilHome({ client }: Context, address = HOME_PAGE): Promi
 
 /** Waits until the room fills its window, which may still be growing to the size of the screen. */
 export async function untilWindowFilled({ client }: Context, roomPageId: number): Promise<void> {
-  const roomWindow = (await client.windows()).find(({ views }) =>
+  const roomWindow = (await client.listWindows()).find(({ views }) =>
     views.some(view => view.id === roomPageId),
   )!;
   const readSize = (pageId: number) => client.run(pageId, `innerWidth + ' × ' + innerHeight`);
@@ -115,10 +115,10 @@ async function followToNextRoom(context: Context) {
   await untilEntryAllowed();
   const { id, room } = await findClass(context);
   await untilConnectedOnce();
-  room.send(nextRoomSignal(service.origin));
+  room.send(createNextRoomSignal(service.origin));
   const startTime = Date.now();
   const nextPage = await waitFor('the other room', 30_000, async () => {
-    const windows = await client.windows();
+    const windows = await client.listWindows();
     assert(!windows.some(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE)));
     const pages = windows.flatMap(({ views }) => views);
     return pages.find(page => page.url.includes(CLASSROOM) && page.id !== id && !page.isLoading);
@@ -169,7 +169,7 @@ async function enterAiClass(context: Context) {
   const { id } = await client.findPage(CLASSROOM);
   await client.until(id, `document.querySelector('.player') !== null`);
   await photograph('ai-class');
-  const [roomWindow] = (await client.windows()).filter(({ views }) => views.some(view => view.id === id));
+  const [roomWindow] = (await client.listWindows()).filter(({ views }) => views.some(view => view.id === id));
   await client.close(roomWindow!.id);
   await client.click(id, '.question .button');
   await client.until(id, `document.querySelector('.question') === null`);
@@ -180,7 +180,7 @@ async function enterAiClass(context: Context) {
 export async function leaveByWindow(context: Context, windowId: number): Promise<void> {
   const { client } = context;
   await waitFor('the room to close', 10_000, async () => {
-    const isOpen = (await client.windows()).some(({ id }) => id === windowId);
+    const isOpen = (await client.listWindows()).some(({ id }) => id === windowId);
     if (isOpen) await client.close(windowId);
     return !isOpen;
   });
@@ -248,13 +248,13 @@ async function findRoomLate(context: Context) {
   await enter(context, 'live');
   const dialog = await client.findPage('ui_dialog_default');
   await client.until(dialog.id, `document.body.innerText.includes('教室还没有打开')`);
-  const listViews = async () => (await client.windows()).flatMap(window => window.views);
+  const listViews = async () => (await client.listWindows()).flatMap(window => window.views);
   await waitFor(
     'the room alone',
     15_000,
     async () => !(await listViews()).some(({ id }) => id === dialog.id),
   );
   roomPages.fault = undefined;
-  const [roomWindow] = (await client.windows()).filter(({ url }) => !url.includes(HOME_PAGE));
+  const [roomWindow] = (await client.listWindows()).filter(({ url }) => !url.includes(HOME_PAGE));
   await leaveByWindow(context, roomWindow!.id);
 }

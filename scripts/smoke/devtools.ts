@@ -36,7 +36,7 @@ const createOpeningScript = (name: string) =>
   `void DacetClient.BeforeClassBvManager.loadURLByCommonBV('vedozeroz://dist-render/render/pages/${name}/index.html')`;
 const clickButton = (pageId: number, text: string) => client.run(pageId, `${buttonCode(text)}.click()`);
 const findWindow = async (address: string): Promise<WindowSummary | undefined> =>
-  (await client.windows()).find(({ url }) => url.includes(address));
+  (await client.listWindows()).find(({ url }) => url.includes(address));
 
 /** On a display, a window misses clicks while it is still coming up, and gets no keys while another is in front of it. */
 async function clickUntil(condition: string, pageId: number, selector: string) {

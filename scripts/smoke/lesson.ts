@@ -8,12 +8,12 @@ import { waitFor } from '../../driver/client';
 import { type CoursewareName, sourceTypes } from '../../service/courseware/catalogue';
 import {
   basketQuestion,
-  changeSignal,
-  closeSignal,
+  createChangeSignal,
+  createCloseSignal,
+  createPageSignal,
+  createQuestionSignal,
+  createSolutionSignal,
   fenceQuestion,
-  pageSignal,
-  questionSignal,
-  solutionSignal,
 } from '../../service/courseware/lesson';
 import { answers } from '../../service/peers/answers';
 import { settings } from '../../service/peers/settings';
@@ -84,9 +84,9 @@ async function choose(context: Context, optionIndex: number): Promise<number> {
 }
 
 async function closeQuestion({ client }: Context, name: CoursewareName): Promise<void> {
-  classRoom.send(closeSignal(name));
+  classRoom.send(createCloseSignal(name));
   await waitFor('the end of the question', 10_000, async () => {
-    const views = (await client.windows()).flatMap(window => window.views);
+    const views = (await client.listWindows()).flatMap(window => window.views);
     return !views.some(({ url }) => url.includes(`/${sourceTypes[name]}_`));
   });
 }
@@ -107,18 +107,18 @@ async function followPages(context: Context) {
   const { id } = await findCourseware(context, 'pages');
   // The lesson played by itself until it was stopped, so a question may be open.
   for (const name of ['choice', 'drag'] as const) await closeQuestion(context, name);
-  classRoom.send(pageSignal(1));
+  classRoom.send(createPageSignal(1));
   await client.until(id, `document.body.innerText.includes('小蚂蚁')`);
   await untilSeen(context, id);
   await photograph('lesson-page');
-  classRoom.send(pageSignal(2));
+  classRoom.send(createPageSignal(2));
   await client.until(id, `document.body.innerText.includes('量一量')`);
 }
 
 async function answerQuestion(context: Context) {
   const { client, photograph } = context;
   const interactId = ++lastQuestionId;
-  classRoom.send(questionSignal('choice', { interactId, question: fenceQuestion }));
+  classRoom.send(createQuestionSignal('choice', { interactId, question: fenceQuestion }));
   const id = await choose(context, 1);
   await photograph('question');
   await client.click(id, '.button');
@@ -127,7 +127,7 @@ async function answerQuestion(context: Context) {
     findAnswers(interactId).map(({ value }) => value),
     [1],
   );
-  classRoom.send(solutionSignal('choice', { solution: 1 }));
+  classRoom.send(createSolutionSignal('choice', { solution: 1 }));
   await client.until(id, `document.body.innerText.includes('答对啦')`);
   await photograph('question-solved');
   await closeQuestion(context, 'choice');
@@ -136,7 +136,7 @@ async function answerQuestion(context: Context) {
 async function dragShapes(context: Context) {
   const { client, photograph } = context;
   const interactId = ++lastQuestionId;
-  classRoom.send(questionSignal('drag', { interactId, question: basketQuestion }));
+  classRoom.send(createQuestionSignal('drag', { interactId, question: basketQuestion }));
   const id = await findQuestion(context, 'drag', '.thing');
   for (const _ of basketQuestion.items) {
     await client.drag(id, '[data-place="-1"] .thing', '[data-place="0"]');
@@ -152,7 +152,7 @@ async function dragShapes(context: Context) {
 
 async function crashQuestionPage(context: Context) {
   const { client, photograph } = context;
-  classRoom.send(questionSignal('choice', { interactId: ++lastQuestionId, question: fenceQuestion }));
+  classRoom.send(createQuestionSignal('choice', { interactId: ++lastQuestionId, question: fenceQuestion }));
   const id = await choose(context, 2);
   await client.crash(id);
   await untilChoiceShown(context, id);
@@ -163,7 +163,7 @@ async function crashRoomPage(context: Context) {
   const { client, photograph } = context;
   const previousPage = await findCourseware(context, 'choice');
   // Then the question has to be started and changed again.
-  classRoom.send(changeSignal('choice', { interactId: lastQuestionId, question: fenceQuestion }));
+  classRoom.send(createChangeSignal('choice', { interactId: lastQuestionId, question: fenceQuestion }));
   await client.crash((await client.findPage(CLASSROOM)).id);
   await untilChoiceShown(context, previousPage.id);
   const lessonPages = await findCourseware(context, 'pages');
@@ -202,7 +202,7 @@ async function crashBrowser(context: Context) {
 /** The service takes the answer and doesn't say so; the student starts the client again and goes back to class. */
 async function killClient(context: Context) {
   answers.fault = 'silent';
-  classRoom.send(questionSignal('choice', { interactId: ++lastQuestionId, question: fenceQuestion }));
+  classRoom.send(createQuestionSignal('choice', { interactId: ++lastQuestionId, question: fenceQuestion }));
   const questionPageId = await choose(context, 2);
   await context.client.click(questionPageId, 'footer .button');
   await waitFor('the answer', 10_000, async () => findAnswers(lastQuestionId).length > 0);

@@ -34,7 +34,7 @@ async function enterRoom({ client }: Context): Promise<number> {
   await client.until(id, IS_PLAYING_CODE);
   // The splash that covered the room while it opened takes clicks for a moment longer.
   await waitFor('the room alone', 10_000, async () =>
-    (await client.windows()).every(({ views }) => views.length === 0),
+    (await client.listWindows()).every(({ views }) => views.length === 0),
   );
   return id;
 }

@@ -45,7 +45,7 @@ const showOverlay = (name: OverlayName) =>
   getClassRoom().send({ sig_no: SIGNAL.overlay, data: overlaySignals[name] });
 
 async function findOverlays({ client }: Context) {
-  const views = (await client.windows()).flatMap(window => window.views);
+  const views = (await client.listWindows()).flatMap(window => window.views);
   // A hidden view is one that is kept ready for the next overlay.
   return views.filter(({ url, isVisible }) => isVisible && url.includes(OVERLAY_PAGE));
 }

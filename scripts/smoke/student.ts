@@ -119,7 +119,7 @@ async function startWithNewerWindows(context: Context) {
 
 async function showUnfinishedHomeWindow({ client, photograph }: Context) {
   const isOpen = async () =>
-    (await client.windows()).some(({ isVisible, isLoading }) => isVisible && isLoading);
+    (await client.listWindows()).some(({ isVisible, isLoading }) => isVisible && isLoading);
   await waitFor('the home window', 10_000, isOpen);
   await photograph('unfinished-home');
   setHomePageHeld(false);
@@ -128,12 +128,12 @@ async function showUnfinishedHomeWindow({ client, photograph }: Context) {
 /** The launch window stays for some seconds only, and a busy computer may need these to draw it. */
 async function photographLaunchWindow({ client, photograph }: Context, address: string, name: string) {
   const { id } = await waitFor('the launch window', 15_000, async () =>
-    (await client.windows()).find(({ url }) => url.includes(address)),
+    (await client.listWindows()).find(({ url }) => url.includes(address)),
   );
   const isDrawnCode = `getComputedStyle(document.querySelector('img')).opacity === '1'`;
   // Ends when another window is shown: the launch window has gone then, and waiting for it would miss the next steps.
   await waitFor('the drawn launch window', 4000, async () => {
-    const isOver = (await client.windows()).some(window => window.isVisible && window.id !== id);
+    const isOver = (await client.listWindows()).some(window => window.isVisible && window.id !== id);
     return isOver || client.run(id, isDrawnCode).catch(() => false);
   }).catch(() => {});
   const pictures = await photograph(name);
@@ -159,7 +159,7 @@ async function openHomePage({ client, photograph }: Context) {
   await client.until(page.id, FILLS_WINDOW_CODE);
   // The launch window stays until the home page is drawn.
   await waitFor('the home window alone', 5000, async () => {
-    const visibleWindows = (await client.windows()).filter(({ isVisible }) => isVisible);
+    const visibleWindows = (await client.listWindows()).filter(({ isVisible }) => isVisible);
     return visibleWindows.length === 1 && visibleWindows[0]!.id === page.id;
   });
   await photograph('home');

@@ -53,11 +53,11 @@ async function signIn(client: DrivenClient) {
 const hasFooterTextCode = (text: string) => `document.querySelector('footer').innerText.includes('${text}')`;
 
 const isHomeVisible = async (client: DrivenClient) =>
-  (await client.windows()).some(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE));
+  (await client.listWindows()).some(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE));
 
 async function untilHomeAlone(client: DrivenClient) {
   await waitFor('the home page alone', 10_000, async () => {
-    const visibleWindows = (await client.windows()).filter(({ isVisible }) => isVisible);
+    const visibleWindows = (await client.listWindows()).filter(({ isVisible }) => isVisible);
     return visibleWindows.length === 1 && visibleWindows[0]!.url.includes(HOME_PAGE);
   });
 }
@@ -113,7 +113,7 @@ async function skipOnTheWayToClass(context: Context) {
     await client.click(offerPage.id, '.skip');
     const roomPage = await client.findPage(CLASSROOM);
     await client.until(roomPage.id, `document.body.innerText.includes('林老师')`);
-    assert(!(await client.windows()).some(({ url }) => url.includes(UPDATE_PAGE)));
+    assert(!(await client.listWindows()).some(({ url }) => url.includes(UPDATE_PAGE)));
   });
 }
 

@@ -76,7 +76,7 @@ async function showOverlays({ client, photograph }: Context) {
     urlSearch: { query: { text: '新课件', color: toCss(ORANGE) } },
     bounding: { x: 0, y: 0, width: 1070, height: 680 },
   });
-  const roomWindow = (await client.windows()).find(({ isVisible }) => isVisible);
+  const roomWindow = (await client.listWindows()).find(({ isVisible }) => isVisible);
   const layers = roomWindow!.views.map(({ url }) => /(view|dialog_default|toast)/.exec(url)?.[0]);
   assert.deepEqual(layers.slice(-3), ['view', 'dialog_default', 'toast']);
   await client.until(dialogId!, `document.activeElement.textContent === '继续上课'`);
@@ -91,7 +91,7 @@ async function showOverlays({ client, photograph }: Context) {
 
 async function closeRoom({ client }: Context) {
   await client.scene('closeRoom');
-  const visibleWindows = (await client.windows()).filter(({ isVisible }) => isVisible);
+  const visibleWindows = (await client.listWindows()).filter(({ isVisible }) => isVisible);
   assert.deepEqual(
     visibleWindows.map(({ views }) => views),
     [[]],
@@ -109,7 +109,7 @@ async function runCourseware({ client, photograph }: Context) {
   await client.until(id, `/3\\/4.*再想一想/s.test(document.body.innerText)`);
   await photograph('courseware');
   await client.scene('signal', [{ sig_no: 24004 }]);
-  const windows = await client.windows();
+  const windows = await client.listWindows();
   assert.deepEqual(
     windows.flatMap(({ views }) => views),
     [],

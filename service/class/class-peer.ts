@@ -1,6 +1,6 @@
 import type { Clock } from '../../src/signalling/clock';
 import type { ClassSignal } from '../../src/vocabulary';
-import { answerBuiltFile, assetsRoute } from '../built-pages';
+import { answerBuiltFile, createAssetsRoute } from '../built-pages';
 import type { Peer } from '../server';
 import type { ClassChannel, ScriptedSignal } from './class-room';
 import { ClassServer } from './class-server';
@@ -50,7 +50,7 @@ export class ClassPeer implements Peer {
     },
     { method: 'GET', path: '/class/state', answer: () => ({ body: this.server.state }) },
     { method: 'GET', path: '/teacher/', answer: () => answerBuiltFile('teacher', 'index.html') },
-    assetsRoute('teacher', '/teacher'),
+    createAssetsRoute('teacher', '/teacher'),
     {
       method: 'POST',
       path: /^\/lcs\/([01])\/(\w+)$/,

@@ -1,4 +1,4 @@
-import { createQuestionId, FENCE_SOLUTION, perimeterSignals } from '../courseware/lesson';
+import { createPerimeterSignals, createQuestionId, FENCE_SOLUTION } from '../courseware/lesson';
 import { listWeekLessons } from '../week';
 import type { ScriptedSignal } from './class-room';
 import { overlaySignals } from './overlay-signals';
@@ -31,7 +31,7 @@ export interface OnAir {
   sound: boolean;
 }
 
-const say = (at: number, text: string, name = '林老师'): ScriptedSignal => ({
+const createChatStep = (at: number, text: string, name = '林老师'): ScriptedSignal => ({
   at,
   channel: 'NORMAL',
   signal: { sig_no: SIGNAL.chat, data: { name, text } },
@@ -39,16 +39,16 @@ const say = (at: number, text: string, name = '林老师'): ScriptedSignal => ({
 
 const greeting: ScriptedSignal[] = [
   { at: 0, signal: { sig_no: SIGNAL.lessonStatus, data: { status: 1 } } },
-  say(1, '同学们好，欢迎来到课堂！'),
-  say(4, '今天我们一起认识图形的周长。'),
-  say(8, '准备好了就举手吧。'),
+  createChatStep(1, '同学们好，欢迎来到课堂！'),
+  createChatStep(4, '今天我们一起认识图形的周长。'),
+  createChatStep(8, '准备好了就举手吧。'),
   { at: 9, signal: { sig_no: SIGNAL.handsUp, data: { on: true } } },
   { at: 14, signal: { sig_no: SIGNAL.handsUp, data: { on: false } } },
   { at: 15, signal: { sig_no: SIGNAL.praise, data: { stars: 1 } } },
 ];
 
 /** Leads the class into a lesson of another teacher. */
-export function nextRoomSignal(origin: string) {
+export function createNextRoomSignal(origin: string) {
   const { enter } = listWeekLessons(new Date(), origin).find(
     ({ kind, teacher }) => kind === 'live' && teacher === '何老师',
   )!;
@@ -59,7 +59,7 @@ const postpone = (seconds: number, script: ScriptedSignal[]) =>
   script.map(step => ({ ...step, at: step.at + seconds }));
 
 /** What the students see over the lesson about perimeters. */
-const lessonOverlays = (fenceId: number): ScriptedSignal[] => [
+const createOverlayScript = (fenceId: number): ScriptedSignal[] => [
   { at: 13, signal: { sig_no: SIGNAL.overlay, data: overlaySignals.敲黑板 } },
   { at: 60, signal: { sig_no: SIGNAL.result, data: { interactId: fenceId, solution: FENCE_SOLUTION } } },
   { at: 150, signal: { sig_no: SIGNAL.overlay, data: overlaySignals.老师点赞 } },
@@ -67,7 +67,7 @@ const lessonOverlays = (fenceId: number): ScriptedSignal[] => [
 
 function createPerimeterScript(): ScriptedSignal[] {
   const fenceId = createQuestionId();
-  const lesson = [...(perimeterSignals(fenceId) as ScriptedSignal[]), ...lessonOverlays(fenceId)];
+  const lesson = [...(createPerimeterSignals(fenceId) as ScriptedSignal[]), ...createOverlayScript(fenceId)];
   return [...greeting, ...postpone(16, lesson)].sort((a, b) => a.at - b.at);
 }
 

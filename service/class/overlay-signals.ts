@@ -21,24 +21,30 @@ export type OverlaySignal = {
   record: Record<string, unknown>;
 };
 
-const feedback = (record: object): OverlaySignal => ({ open: 'enhancedFeedback', record: { ...record } });
-const olderFeedback = (record: object): OverlaySignal => ({ open: 'resultFeedback', record: { ...record } });
-const praise = (type: number, content: string): OverlaySignal => ({
+const createFeedback = (record: object): OverlaySignal => ({
+  open: 'enhancedFeedback',
+  record: { ...record },
+});
+const createOlderFeedback = (record: object): OverlaySignal => ({
+  open: 'resultFeedback',
+  record: { ...record },
+});
+const createPraise = (type: number, content: string): OverlaySignal => ({
   open: 'singlePraise',
   record: { data: { type, content } },
 });
-const groups = (scores: readonly number[]) =>
+const createGroups = (scores: readonly number[]) =>
   ['火箭队', '海豚队', '银杏队', '星星队'].map((groupName, index) => ({
     groupId: index + 1,
     groupName,
     score: scores[index],
     totalScore: 100,
   }));
-const energy = (isFinish: 0 | 1, scores: readonly number[]): OverlaySignal => ({
+const createEnergyBoard = (isFinish: 0 | 1, scores: readonly number[]): OverlaySignal => ({
   open: 'energyShow',
-  record: { data: { isFinish, groupInfo: groups(scores) } },
+  record: { data: { isFinish, groupInfo: createGroups(scores) } },
 });
-const titles = {
+const TITLE_FIELDS = {
   currentLabel: 1,
   currentLabelName: '小学霸',
   nextLabel: 2,
@@ -47,42 +53,47 @@ const titles = {
 };
 
 export const overlaySignals = {
-  答对了: feedback({
+  答对了: createFeedback({
     type: 0,
     creditClerk: '+12',
     tipsContent: '再答对两题就能成为',
-    ...titles,
+    ...TITLE_FIELDS,
     bizExtData: { aiRemind: { multiCorrect: { num: 3 } } },
   }),
-  得到称号: feedback({
+  得到称号: createFeedback({
     type: 0,
     creditClerk: '+20',
     tipsContent: '恭喜你成为',
-    ...titles,
+    ...TITLE_FIELDS,
     labelInfo: { labelChanged: 1, currentLabelSize: 5, currentLabelPreRightNum: 4, currentLabelRightNum: 5 },
   }),
-  答错了: feedback({
+  答错了: createFeedback({
     type: 4,
     creditClerk: 2,
     rightAnswer: '20 米',
     selfAnswer: '24 米',
-    ...titles,
+    ...TITLE_FIELDS,
     label: 0,
   }),
-  没有作答: feedback({ type: 2, tipsContent: '下次要积极作答哦' }),
-  参与了: feedback({ type: 3, creditClerk: '+5', tipsContent: '谢谢你的参与' }),
-  继续加油: feedback({ type: 11, creditClerk: 1, tipsContent: '离正确答案很近了' }),
-  说得好: feedback({ type: 14 }),
-  旧版答对: olderFeedback({ type: 0, creditClerk: '+3', energyClerk: '+5', tipsContent: '奖励已经到账啦' }),
-  旧版答错: olderFeedback({ type: 4, rightAnswer: '20 米', selfAnswer: '24 米', collectSubject: true }),
+  没有作答: createFeedback({ type: 2, tipsContent: '下次要积极作答哦' }),
+  参与了: createFeedback({ type: 3, creditClerk: '+5', tipsContent: '谢谢你的参与' }),
+  继续加油: createFeedback({ type: 11, creditClerk: 1, tipsContent: '离正确答案很近了' }),
+  说得好: createFeedback({ type: 14 }),
+  旧版答对: createOlderFeedback({
+    type: 0,
+    creditClerk: '+3',
+    energyClerk: '+5',
+    tipsContent: '奖励已经到账啦',
+  }),
+  旧版答错: createOlderFeedback({ type: 4, rightAnswer: '20 米', selfAnswer: '24 米', collectSubject: true }),
   老师点赞: { open: 'enhancedPraise', record: { isSelf: true } },
-  旧版表扬: praise(0, '你真棒'),
-  摸摸头: praise(1, '别着急，慢慢来'),
-  比心: praise(2, '老师喜欢你的想法'),
+  旧版表扬: createPraise(0, '你真棒'),
+  摸摸头: createPraise(1, '别着急，慢慢来'),
+  比心: createPraise(2, '老师喜欢你的想法'),
   敲黑板: { open: 'knockblackboard', record: {} },
   放大招: { open: 'bigSkill', record: {} },
-  能量比赛: energy(0, [12, 30, 22, 8]),
-  能量结果: energy(1, [66, 82, 66, 40]),
+  能量比赛: createEnergyBoard(0, [12, 30, 22, 8]),
+  能量结果: createEnergyBoard(1, [66, 82, 66, 40]),
   错题提醒: { open: 'aiTipsShow', record: { show: true, fun: 1, msg: '这道题放进错题本啦' } },
   互动提醒: {
     open: 'aiTipsShow',

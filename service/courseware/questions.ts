@@ -29,7 +29,7 @@ export type Opening<Question> = {
 /** The data of the signal that shows the solution: the option, or the basket of each item. */
 export type Solution = { solution: number | number[] };
 
-export const rectangle = (width: number, height: number, unit = '厘米'): Figure => ({
+export const createRectangle = (width: number, height: number, unit = '厘米'): Figure => ({
   corners: [
     [0, 0],
     [width, 0],

@@ -15,8 +15,8 @@ test('on every day of a year there is a lesson to enter, and the next three days
 });
 
 test('the week starts on Monday, and on Sunday the next three days are shown, too', () => {
-  const dayNames = (day: number) =>
+  const listDayNames = (day: number) =>
     listDaysAround(new Date(2026, 5, day, 12).getTime(), []).map(({ name }) => name);
-  expect(dayNames(1)).toEqual(['周一', '周二', '周三', '周四', '周五', '周六', '周日']);
-  expect(dayNames(7)).toEqual(['周四', '周五', '周六', '周日', '下周一', '下周二', '下周三']);
+  expect(listDayNames(1)).toEqual(['周一', '周二', '周三', '周四', '周五', '周六', '周日']);
+  expect(listDayNames(7)).toEqual(['周四', '周五', '周六', '周日', '下周一', '下周二', '下周三']);
 });

@@ -1,5 +1,5 @@
 /** The room of the recorded lessons, as the service describes it to the client: courseware and teacher. */
-const area = (
+const createArea = (
   viewId: number,
   [x, y, width, height]: [number, number, number, number],
   colour?: string,
@@ -23,14 +23,16 @@ const PANEL_COLOUR = '#2b6d74';
 
 export const filmLayout = {
   room: {
-    ...area(10001, [0, 0, 1, 1], BACKGROUND_COLOUR, [
-      area(10010, [0, 0, 1, 0.07]),
-      area(10011, [0, 0.07, 1, 0.91], undefined, [
-        area(10009, [0.007, 0.014, 0.783, 0.972], undefined, [area(10002, [0, 0, 1, 1], BOARD_COLOUR)]),
-        area(10003, [0.798, 0.014, 0.195, 0.972], undefined, [
-          area(10007, [0, 0, 1, 0.274]),
-          area(10020, [0, 0.292, 1, 0.61], PANEL_COLOUR),
-          area(10021, [0, 0.92, 1, 0.08], PANEL_COLOUR),
+    ...createArea(10001, [0, 0, 1, 1], BACKGROUND_COLOUR, [
+      createArea(10010, [0, 0, 1, 0.07]),
+      createArea(10011, [0, 0.07, 1, 0.91], undefined, [
+        createArea(10009, [0.007, 0.014, 0.783, 0.972], undefined, [
+          createArea(10002, [0, 0, 1, 1], BOARD_COLOUR),
+        ]),
+        createArea(10003, [0.798, 0.014, 0.195, 0.972], undefined, [
+          createArea(10007, [0, 0, 1, 0.274]),
+          createArea(10020, [0, 0.292, 1, 0.61], PANEL_COLOUR),
+          createArea(10021, [0, 0.92, 1, 0.08], PANEL_COLOUR),
         ]),
       ]),
     ]),

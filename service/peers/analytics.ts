@@ -24,7 +24,7 @@ export const analytics = {
 /** The platform refuses a tester's run with any other code. */
 const CONNECT_CODE = 27;
 
-const hostRoute = (host: Host, method: string, path: string | RegExp, answer: Answerer): Route => ({
+const createHostRoute = (host: Host, method: string, path: string | RegExp, answer: Answerer): Route => ({
   method,
   path,
   answer: request => {
@@ -45,10 +45,10 @@ const pathOf = (name: string) => fileURLToPath(new URL(name, import.meta.url));
 export const peer: Peer = {
   name: 'analytics',
   routes: [
-    hostRoute('switch', 'GET', /^\/stats\/EncodeSwitch(\.test)?\.json$/, () => ({
+    createHostRoute('switch', 'GET', /^\/stats\/EncodeSwitch(\.test)?\.json$/, () => ({
       body: { state: analytics.state },
     })),
-    hostRoute('index', 'GET', /^\/stats\/courses(\.test)?\.json$/, ({ origin }) => ({
+    createHostRoute('index', 'GET', /^\/stats\/courses(\.test)?\.json$/, ({ origin }) => ({
       body: {
         fileName: `${origin}/stats/files/courses.json`,
         md5: analytics.md5,
@@ -56,10 +56,10 @@ export const peer: Peer = {
         conVersion: '3',
       },
     })),
-    hostRoute('rules', 'GET', '/stats/files/courses.json', () => ({ body: { rules: courseRules } })),
-    hostRoute('collector', 'GET', /^\/nlogtj\/h5(_test|_tool_test)?$/, () => ({ status: 204 })),
-    hostRoute('tracking', 'POST', '/qel-track/config-center/sdkGetTagPointsByCuid', beginRun),
-    hostRoute('tracking', 'POST', '/qel-track/config-center/grabBagReportUrl', () => ({
+    createHostRoute('rules', 'GET', '/stats/files/courses.json', () => ({ body: { rules: courseRules } })),
+    createHostRoute('collector', 'GET', /^\/nlogtj\/h5(_test|_tool_test)?$/, () => ({ status: 204 })),
+    createHostRoute('tracking', 'POST', '/qel-track/config-center/sdkGetTagPointsByCuid', beginRun),
+    createHostRoute('tracking', 'POST', '/qel-track/config-center/grabBagReportUrl', () => ({
       body: { errNo: 0 },
     })),
     {

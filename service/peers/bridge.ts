@@ -6,7 +6,7 @@ import { createZip } from '../../scripts/zip';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 
 /** A script of these pages, written in TypeScript so that its calls are checked against the host object's types. */
-const scriptRoute = (name: string): Route => ({
+const createScriptRoute = (name: string): Route => ({
   method: 'GET',
   path: `/bridge-page/${name}.js`,
   answer: async () => {
@@ -20,7 +20,7 @@ const scriptRoute = (name: string): Route => ({
   },
 });
 
-const fileRoute = (name: string, contentType: string): Route => ({
+const createFileRoute = (name: string, contentType: string): Route => ({
   method: 'GET',
   path: `/bridge-page/${name}`.replace(/(\/index)?\.html$/, ''),
   answer: async () => ({
@@ -43,11 +43,11 @@ const UPLOAD_PATHS = ['/icourse/openoraltest/uploadfile', '/stuinclass/na/intera
 export const peer: Peer = {
   name: 'bridge',
   routes: [
-    fileRoute('index.html', 'text/html'),
-    fileRoute('room-view.html', 'text/html'),
-    scriptRoute('page'),
-    scriptRoute('room'),
-    scriptRoute('room-view'),
+    createFileRoute('index.html', 'text/html'),
+    createFileRoute('room-view.html', 'text/html'),
+    createScriptRoute('page'),
+    createScriptRoute('room'),
+    createScriptRoute('room-view'),
     {
       method: 'GET',
       path: '/bridge-page/package.zip',

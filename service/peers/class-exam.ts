@@ -2,29 +2,34 @@
 import type { ExamQuestion } from '../../pages/playback/exam/paper';
 import type { Peer, ServiceAnswer } from '../server';
 
-const options = (...texts: string[]) =>
+const createOptions = (...texts: string[]) =>
   texts.map((content, index) => ({ select: String.fromCharCode(65 + index), content }));
-const choiceQuestion = (tid: string, title: string, choose: string, ...texts: string[]): ExamQuestion => ({
+const createChoiceQuestion = (
+  tid: string,
+  title: string,
+  choose: string,
+  ...texts: string[]
+): ExamQuestion => ({
   tid,
   title,
   topicType: choose.length > 1 ? 2 : 1,
   subjectTypeName: choose.length > 1 ? '多选题' : '单选题',
-  question: { questionoptions: options(...texts), choose },
+  question: { questionoptions: createOptions(...texts), choose },
   analysis: `答案是 <b>${choose}</b>。`,
   pointList: [{ title: '种子' }, { title: '传播' }],
 });
-const gapQuestion = (gapNumber: number, choose: string, ...texts: string[]): ExamQuestion => ({
-  ...choiceQuestion('e6', '', choose, ...texts),
+const createGapQuestion = (gapNumber: number, choose: string, ...texts: string[]): ExamQuestion => ({
+  ...createChoiceQuestion('e6', '', choose, ...texts),
   littleTid: `e6_${gapNumber}`,
   topicType: 14,
 });
 
 export const EXAM_QUESTIONS: ExamQuestion[] = [
-  choiceQuestion('e1', '蒲公英的种子靠____去旅行。', 'B', '水', '风', '动物'),
-  choiceQuestion('e2', '苍耳的种子怎么去旅行？', 'A', '粘在动物身上', '漂在水面上', '自己弹出去'),
-  choiceQuestion('e3', '哪一种果实会漂在海面上？', 'C', '豌豆', '樱桃', '椰子'),
-  choiceQuestion('e4', '种子发芽需要什么？', 'A', '水', '月光'),
-  choiceQuestion('e5', '哪些种子靠风去旅行？', 'AC', '蒲公英', '椰子', '枫树'),
+  createChoiceQuestion('e1', '蒲公英的种子靠____去旅行。', 'B', '水', '风', '动物'),
+  createChoiceQuestion('e2', '苍耳的种子怎么去旅行？', 'A', '粘在动物身上', '漂在水面上', '自己弹出去'),
+  createChoiceQuestion('e3', '哪一种果实会漂在海面上？', 'C', '豌豆', '樱桃', '椰子'),
+  createChoiceQuestion('e4', '种子发芽需要什么？', 'A', '水', '月光'),
+  createChoiceQuestion('e5', '哪些种子靠风去旅行？', 'AC', '蒲公英', '椰子', '枫树'),
   {
     tid: 'e6',
     title: `<p>${'春天，一颗小小的种子离开了家。它先跟着（1）____飞过小河，又被一只（2）____带进了森林，在那里住了下来。'.repeat(4)}</p>`,
@@ -32,7 +37,7 @@ export const EXAM_QUESTIONS: ExamQuestion[] = [
     subjectTypeName: '完形填空',
     question: null,
     hasquestionList: 1,
-    subquestionlist: [gapQuestion(1, 'A', '风', '石头'), gapQuestion(2, 'B', '小鱼', '松鼠')],
+    subquestionlist: [createGapQuestion(1, 'A', '风', '石头'), createGapQuestion(2, 'B', '小鱼', '松鼠')],
   },
 ];
 /** All questions that have an answer of their own, in the order of `examlist`. */

@@ -1,6 +1,6 @@
 /** The home page and what it asks: sign-in, this week's lessons, practice before class. */
 import { fileFaultOf, withPageFault } from '../bad-hosts';
-import { answerBuiltFile, assetsRoute } from '../built-pages';
+import { answerBuiltFile, createAssetsRoute } from '../built-pages';
 import type { Peer, ServiceAnswer, ServiceRequest } from '../server';
 import { listWeekLessons } from '../week';
 
@@ -58,7 +58,7 @@ export const forStudent =
     };
   };
 
-const assets = assetsRoute('home', '/student');
+const assets = createAssetsRoute('home', '/student');
 
 export const peer: Peer = {
   name: 'home',

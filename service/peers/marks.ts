@@ -1,6 +1,6 @@
 /** Moments of older lessons that students have marked, with their pictures. */
 import type { VideoMark } from '../../pages/playback/marks/video-marks';
-import { answerBuiltFile, assetsRoute } from '../built-pages';
+import { answerBuiltFile, createAssetsRoute } from '../built-pages';
 import type { Peer, Route, ServiceAnswer, ServiceRequest } from '../server';
 
 const MAX_MARKS = 20;
@@ -17,7 +17,7 @@ const FAULTY_ANSWERS: Record<NonNullable<typeof marks.fault>, ServiceAnswer> = {
   nonsense: { body: { errNo: 0, data: 'x' } },
 };
 
-const markRoute = (path: string, answer: (query: URLSearchParams) => unknown): Route => ({
+const createMarkRoute = (path: string, answer: (query: URLSearchParams) => unknown): Route => ({
   method: 'POST',
   path,
   answer: ({ query }) =>
@@ -42,7 +42,7 @@ export const peer: Peer = {
       path: '/student/lesson/marked',
       answer: () => answerBuiltFile('marked-lesson', 'index.html'),
     },
-    assetsRoute('marked-lesson', '/student/lesson'),
+    createAssetsRoute('marked-lesson', '/student/lesson'),
     { method: 'POST', path: '/elearning/student/upload', answer: storePicture },
     {
       method: 'GET',
@@ -52,15 +52,15 @@ export const peer: Peer = {
         body: pictures[Number(match![1])],
       }),
     },
-    markRoute('/elearning/lesson/videosignstatus', () => ({
+    createMarkRoute('/elearning/lesson/videosignstatus', () => ({
       isSignCountLimited: marks.list.length >= MAX_MARKS,
     })),
-    markRoute('/course/lesson/videosignlesson', () => ({ signlist: marks.list })),
-    markRoute('/course/lesson/addvideosign', query => {
+    createMarkRoute('/course/lesson/videosignlesson', () => ({ signlist: marks.list })),
+    createMarkRoute('/course/lesson/addvideosign', query => {
       marks.list.push(...JSON.parse(query.get('videoSign')!));
       return { isFirstAdd: marks.list.length === 1 };
     }),
-    markRoute('/course/lesson/deletevideosign', query => {
+    createMarkRoute('/course/lesson/deletevideosign', query => {
       const removedTimes: number[] = JSON.parse(query.get('deleteSign')!);
       marks.list = marks.list.filter(({ signtime }) => !removedTimes.includes(signtime));
     }),

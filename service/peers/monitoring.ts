@@ -17,7 +17,7 @@ let faults: CollectorFaults = {};
 /** What has been put into storage, by path. */
 export const storedFiles = new Map<string, Buffer>();
 
-const collectorRoute = (
+const createCollectorRoute = (
   collectorName: CollectorName,
   method: string,
   path: string | RegExp,
@@ -37,13 +37,13 @@ function faultyAnswerOf(collectorName: CollectorName): ServiceAnswer | undefined
 export const peer: Peer = {
   name: 'monitoring',
   routes: [
-    collectorRoute('batch', 'POST', '/api/frontend/log/batch', () => ({ body: 'ok' })),
-    collectorRoute('metric', 'POST', '/logmetric/log/batch', () => ({ body: { errNo: 0 } })),
-    collectorRoute('apm', 'POST', '/apm/points', () => ({ body: { errNo: 0 } })),
-    collectorRoute('crash', 'POST', /^\/(uploader\/v1\/crash)?$/, () => ({ body: { errNo: 0 } })),
-    collectorRoute('token', 'GET', '/tuvolog/record/pass', giveToken),
-    collectorRoute('record', 'POST', '/tuvolog/record/file', () => ({ body: { errNo: 0 } })),
-    collectorRoute('storage', 'PUT', /^\/[^/]+\/[^/]+\/.+/, storeFile),
+    createCollectorRoute('batch', 'POST', '/api/frontend/log/batch', () => ({ body: 'ok' })),
+    createCollectorRoute('metric', 'POST', '/logmetric/log/batch', () => ({ body: { errNo: 0 } })),
+    createCollectorRoute('apm', 'POST', '/apm/points', () => ({ body: { errNo: 0 } })),
+    createCollectorRoute('crash', 'POST', /^\/(uploader\/v1\/crash)?$/, () => ({ body: { errNo: 0 } })),
+    createCollectorRoute('token', 'GET', '/tuvolog/record/pass', giveToken),
+    createCollectorRoute('record', 'POST', '/tuvolog/record/file', () => ({ body: { errNo: 0 } })),
+    createCollectorRoute('storage', 'PUT', /^\/[^/]+\/[^/]+\/.+/, storeFile),
     {
       method: 'GET',
       path: /^\/stand-in-logs\//,

@@ -124,7 +124,7 @@ const COIN_SOUND = [
 ];
 
 /** A request that the older pages send before a download. */
-const downloadRoute = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
+const createDownloadRoute = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
   method: 'GET',
   path,
   answer: request => ({ body: { errNo: 0, data: answer(request) } }),
@@ -142,7 +142,7 @@ function recordingsOf({ origin, query }: ServiceRequest) {
   return recordings.length > 1 ? recordings : recordings[0];
 }
 
-const lessonRoute = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
+const createLessonRoute = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
   method: 'POST',
   path,
   answer: request =>
@@ -183,15 +183,15 @@ export const peer: Peer = {
       path: '/static/win-common/widget/components/credit-icon/resource/coin.mp3',
       answer: () => ({ headers: { 'content-type': 'audio/wav' }, body: createToneFile(COIN_SOUND) }),
     },
-    downloadRoute('/elearning/lesson/videoaddr', recordingsOf),
-    downloadRoute('/elearning/course/coursenamelist', () => ({ 300: '去年春季班' })),
-    downloadRoute('/elearning/student/videoexpireinfo', () => ({ list: {} })),
-    lessonRoute('/chat/ajax/videomessage', ({ query }) => {
+    createDownloadRoute('/elearning/lesson/videoaddr', recordingsOf),
+    createDownloadRoute('/elearning/course/coursenamelist', () => ({ 300: '去年春季班' })),
+    createDownloadRoute('/elearning/student/videoexpireinfo', () => ({ list: {} })),
+    createLessonRoute('/chat/ajax/videomessage', ({ query }) => {
       const minute = Math.floor(Number(query.get('playTime')) / 60);
       return { dataList: [{ time: minute * 60, msgList: messagesOf(minute) }] };
     }),
-    lessonRoute('/course/lesson/videomap', () => ({ exerciseList: EXERCISES })),
-    lessonRoute('/elearning/lesson/downloadfinish', () => ({})),
+    createLessonRoute('/course/lesson/videomap', () => ({ exerciseList: EXERCISES })),
+    createLessonRoute('/elearning/lesson/downloadfinish', () => ({})),
   ],
   control(change) {
     Object.assign(olderLessons, change);

@@ -1,7 +1,7 @@
 /** The classroom: its pages, what they ask first, and what the class says to each other. */
 import { PLACES } from '../../pages/places';
 import { feedbackFor } from '../ai-feedback';
-import { answerBuiltFile, assetsRoute } from '../built-pages';
+import { answerBuiltFile, createAssetsRoute } from '../built-pages';
 import type { ClassRoom } from '../class/class-room';
 import { lessons, SIGNAL } from '../class/lessons';
 import { overlaySignals } from '../class/overlay-signals';
@@ -31,7 +31,7 @@ const FAULTY_ANSWERS: Record<NonNullable<typeof roomPages.fault>, ServiceAnswer>
   cut: { headers: { 'content-length': '9000' }, body: '<!doctype html><title>' },
 };
 
-const pageRoute = (name: string, fileName = 'index.html'): Route => ({
+const createPageRoute = (name: string, fileName = 'index.html'): Route => ({
   method: 'GET',
   path: `/student/mix-room-live/${name}`,
   answer() {
@@ -45,18 +45,18 @@ const pageRoute = (name: string, fileName = 'index.html'): Route => ({
 const OVERLAY_FOLDER = `../app/${PLACES['overlays/live']}`;
 const answerOverlayPage = () => answerBuiltFile(OVERLAY_FOLDER, 'common-ui.html');
 
-const refusal = (errNo: number, errMsg: string): ServiceAnswer => ({ body: { errNo, errMsg } });
-const success = (data?: unknown): ServiceAnswer => ({ body: { errNo: 0, data } });
+const createRefusal = (errNo: number, errMsg: string): ServiceAnswer => ({ body: { errNo, errMsg } });
+const createSuccess = (data?: unknown): ServiceAnswer => ({ body: { errNo: 0, data } });
 
 /** Answers only signed-in students. `answer` gets the facts of the lesson that the request names. */
 const inClass =
   (answer: (facts: LessonFacts, request: ServiceRequest) => ServiceAnswer | Promise<ServiceAnswer>) =>
   (request: ServiceRequest): ServiceAnswer | Promise<ServiceAnswer> => {
     const student = findSignedInStudent(request);
-    if (!student) return refusal(3, '请先登录');
+    if (!student) return createRefusal(3, '请先登录');
     const lessonId = request.query.get('lessonId') ?? request.json<{ lessonId?: string }>().lessonId ?? '';
     const facts = lessonFactsOf(lessonId, student);
-    return facts ? answer(facts, request) : refusal(4, '没有找到这节课');
+    return facts ? answer(facts, request) : createRefusal(4, '没有找到这节课');
   };
 
 /** The stars that a student has got in this class. After a return to the class no signal brings them again. */
@@ -78,14 +78,14 @@ function enter(facts: LessonFacts): ServiceAnswer {
     stars: classmate.stars + starsOf(room, classmate.uid),
   }));
   const lcsConfig = classServer.createLcsConfig(facts.liveRoomId, facts.lessonId);
-  return success({ ...facts, classmates, chat, lcsConfig, live: liveTeacherOf(room) });
+  return createSuccess({ ...facts, classmates, chat, lcsConfig, live: liveTeacherOf(room) });
 }
 
 const answerCourseware = async ({ kind, liveRoomId }: LessonFacts, { origin }: ServiceRequest) =>
-  success(await publishPageCourseware(kind, origin, liveRoomId));
+  createSuccess(await publishPageCourseware(kind, origin, liveRoomId));
 
 const answerFeedback = ({ classmates }: LessonFacts, { query }: ServiceRequest) =>
-  success(feedbackFor(classmates[0]!.uid, Number(query.get('interactId'))));
+  createSuccess(feedbackFor(classmates[0]!.uid, Number(query.get('interactId'))));
 
 /** A student says something, or raises a hand; the teacher sees the hand and answers. */
 function takeMessage(
@@ -98,20 +98,20 @@ function takeMessage(
     classServer.getRoom(liveRoomId).send({ sig_no: SIGNAL.chat, data }, 'NORMAL');
   if (text) sendChat({ uid, name, text: String(text).slice(0, MAX_LETTERS) });
   if (hand) sendChat({ name: teacher, text: `我看到${name}举手了，请稍等` });
-  return success();
+  return createSuccess();
 }
 
 /** The overlay that shows a student the result: right, wrong, or no answer at all. */
 function answerResult({ classmates }: LessonFacts, { query }: ServiceRequest): ServiceAnswer {
   const solution = Number(query.get('solution'));
   const answer = answerOf(classmates[0]!.uid, Number(query.get('interactId')));
-  if (!answer) return success(overlaySignals.没有作答);
-  if (answer.value === solution) return success(overlaySignals.答对了);
+  if (!answer) return createSuccess(overlaySignals.没有作答);
+  if (answer.value === solution) return createSuccess(overlaySignals.答对了);
   const { open, record } = overlaySignals.答错了;
   const [rightAnswer, selfAnswer] = [solution, Number(answer.value)].map(
     optionIndex => fenceQuestion.options[optionIndex],
   );
-  return success({ open, record: { ...record, rightAnswer, selfAnswer } });
+  return createSuccess({ open, record: { ...record, rightAnswer, selfAnswer } });
 }
 
 /** What students have photographed, the newest last. */
@@ -119,10 +119,10 @@ export const photos: string[] = [];
 
 function takePhoto(_facts: LessonFacts, request: ServiceRequest): ServiceAnswer {
   const { picture } = request.json<{ picture?: string }>();
-  if (!picture?.startsWith('data:image/jpeg;base64,')) return refusal(5, '这不是一张照片');
+  if (!picture?.startsWith('data:image/jpeg;base64,')) return createRefusal(5, '这不是一张照片');
   photos.push(picture);
   const pid = `photo-${photos.length}.jpg`;
-  return success({
+  return createSuccess({
     pid,
     width: 484,
     height: 272,
@@ -148,12 +148,12 @@ export const peer: Peer = {
     Object.assign(roomPages, change);
   },
   routes: [
-    ...['enter', 'room', 'older'].map(name => pageRoute(name)),
-    pageRoute('film', 'film.html'),
+    ...['enter', 'room', 'older'].map(name => createPageRoute(name)),
+    createPageRoute('film', 'film.html'),
     testRoomRoute,
-    assetsRoute('room', '/student/mix-room-live'),
+    createAssetsRoute('room', '/student/mix-room-live'),
     { method: 'GET', path: '/common-ui.html', answer: answerOverlayPage },
-    assetsRoute(OVERLAY_FOLDER, ''),
+    createAssetsRoute(OVERLAY_FOLDER, ''),
     { method: 'GET', path: '/student/api/room/facts', answer: inClass(enter) },
     { method: 'GET', path: '/student/api/room/courseware', answer: inClass(answerCourseware) },
     { method: 'GET', path: '/student/api/room/result', answer: inClass(answerResult) },

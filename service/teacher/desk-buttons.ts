@@ -1,18 +1,18 @@
 /** What a teacher can do at the press of a button. */
 import type { TeacherAction } from '../class/class-peer';
 import type { Faults } from '../class/faults';
-import { nextRoomSignal, type OnAir, SIGNAL } from '../class/lessons';
+import { createNextRoomSignal, type OnAir, SIGNAL } from '../class/lessons';
 import { aiOverlaySignals, overlaySignals } from '../class/overlay-signals';
 import {
   BASKET_SOLUTION,
   basketQuestion,
-  closeSignal,
+  createCloseSignal,
+  createPageSignal,
   createQuestionId,
+  createQuestionSignal,
+  createSolutionSignal,
   FENCE_SOLUTION,
   fenceQuestion,
-  pageSignal,
-  questionSignal,
-  solutionSignal,
 } from '../courseware/lesson';
 
 export interface DeskButton {
@@ -20,38 +20,43 @@ export interface DeskButton {
   getAction: () => TeacherAction;
 }
 
-const signalButton = (label: string, createSignal: () => { sig_no: number; data: object }): DeskButton => ({
+const createSignalButton = (
+  label: string,
+  createSignal: () => { sig_no: number; data: object },
+): DeskButton => ({
   label,
   getAction: () => ({ send: createSignal() as TeacherAction['send'] }),
 });
 
 export const teachingButtons: Record<string, DeskButton[]> = {
-  课件: [0, 1, 2, 3, 4].map(pageIndex => signalButton(`第 ${pageIndex + 1} 页`, () => pageSignal(pageIndex))),
+  课件: [0, 1, 2, 3, 4].map(pageIndex =>
+    createSignalButton(`第 ${pageIndex + 1} 页`, () => createPageSignal(pageIndex)),
+  ),
   选择题: [
-    signalButton('出题', () =>
-      questionSignal('choice', { interactId: createQuestionId(), question: fenceQuestion }),
+    createSignalButton('出题', () =>
+      createQuestionSignal('choice', { interactId: createQuestionId(), question: fenceQuestion }),
     ),
-    signalButton('公布答案', () => solutionSignal('choice', { solution: FENCE_SOLUTION })),
-    signalButton('收起', () => closeSignal('choice')),
+    createSignalButton('公布答案', () => createSolutionSignal('choice', { solution: FENCE_SOLUTION })),
+    createSignalButton('收起', () => createCloseSignal('choice')),
   ],
   拖一拖: [
-    signalButton('出题', () =>
-      questionSignal('drag', { interactId: createQuestionId(), question: basketQuestion }),
+    createSignalButton('出题', () =>
+      createQuestionSignal('drag', { interactId: createQuestionId(), question: basketQuestion }),
     ),
-    signalButton('公布答案', () => solutionSignal('drag', { solution: BASKET_SOLUTION })),
-    signalButton('收起', () => closeSignal('drag')),
+    createSignalButton('公布答案', () => createSolutionSignal('drag', { solution: BASKET_SOLUTION })),
+    createSignalButton('收起', () => createCloseSignal('drag')),
   ],
   课堂: [
-    signalButton('每人一颗星', () => ({ sig_no: SIGNAL.praise, data: { stars: 1 } })),
-    signalButton('可以举手', () => ({ sig_no: SIGNAL.handsUp, data: { on: true } })),
-    signalButton('放下手', () => ({ sig_no: SIGNAL.handsUp, data: { on: false } })),
-    signalButton('换到何老师的教室', () => nextRoomSignal(location.origin)),
+    createSignalButton('每人一颗星', () => ({ sig_no: SIGNAL.praise, data: { stars: 1 } })),
+    createSignalButton('可以举手', () => ({ sig_no: SIGNAL.handsUp, data: { on: true } })),
+    createSignalButton('放下手', () => ({ sig_no: SIGNAL.handsUp, data: { on: false } })),
+    createSignalButton('换到何老师的教室', () => createNextRoomSignal(location.origin)),
   ],
   画面: Object.entries(overlaySignals).map(([label, data]) =>
-    signalButton(label, () => ({ sig_no: SIGNAL.overlay, data })),
+    createSignalButton(label, () => ({ sig_no: SIGNAL.overlay, data })),
   ),
   'AI 课画面': Object.entries(aiOverlaySignals).map(([label, data]) =>
-    signalButton(label, () => ({ sig_no: SIGNAL.aiOverlay, data })),
+    createSignalButton(label, () => ({ sig_no: SIGNAL.aiOverlay, data })),
   ),
   整节课: [
     { label: '开始上课', getAction: () => ({ play: 'perimeter' }) },
@@ -60,12 +65,12 @@ export const teachingButtons: Record<string, DeskButton[]> = {
   ],
 };
 
-export const chatAction = (text: string): TeacherAction => ({
+export const createChatAction = (text: string): TeacherAction => ({
   channel: 'NORMAL',
   send: { sig_no: SIGNAL.chat, data: { name: '林老师', text } },
 });
 
-export const onAirAction = (data: OnAir): TeacherAction => ({
+export const createOnAirAction = (data: OnAir): TeacherAction => ({
   channel: 'NORMAL',
   send: { sig_no: SIGNAL.onAir, data: { ...data } },
 });

@@ -15,7 +15,7 @@ import { prepareShell } from '../support/client-shell';
 const PAGES: Peer = {
   name: 'pages',
   routes: [
-    { path: /^\/pages\/(.+)$/, answer: (_, match) => htmlAnswer(`<title>${match![1]}</title>`) },
+    { path: /^\/pages\/(.+)$/, answer: (_, match) => createHtmlAnswer(`<title>${match![1]}</title>`) },
     {
       path: '/school',
       answer: ({ query }) => ({
@@ -32,7 +32,7 @@ const PAGES: Peer = {
     { path: /^\/liveui\//, answer: ({ host }) => ({ body: { host } }) },
   ],
 };
-const htmlAnswer = (body: string) => ({
+const createHtmlAnswer = (body: string) => ({
   body: `<!doctype html>${body}`,
   headers: { 'content-type': 'text/html' },
 });

@@ -23,7 +23,7 @@ const sendHtml = (response: ServerResponse, body: string, headers: Record<string
     .end(`<!doctype html>${body}`);
 
 /** Headers have one letter for each byte. */
-const asBytes = (text: string) => Buffer.from(text).toString('latin1');
+const toByteText = (text: string) => Buffer.from(text).toString('latin1');
 
 const routes: Record<string, (request: IncomingMessage, response: ServerResponse) => void> = {
   '/page': (_, response) => sendHtml(response, '<title>page</title>'),
@@ -39,7 +39,7 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
         'lax=1; SameSite=Lax',
         'absent=1',
         'hidden=1; HttpOnly; SameSite=Strict',
-        asBytes('name=韩梅梅'),
+        toByteText('name=韩梅梅'),
       ],
       'x-frame-options': 'DENY',
       'content-security-policy': "frame-ancestors 'none'",
@@ -494,7 +494,9 @@ test('cookies of every kind that the service sets are sent by views and by the m
   const sortCookies = (text: string) => text.split('; ').toSorted();
   expect(sortCookies(await run('first'))).toEqual(['absent=1', 'lax=1', 'name=韩梅梅', 'none=1']);
   await run("document.cookie = 'script=李雷; path=/; SameSite=Lax'");
-  const allCookies = ['absent=1', 'hidden=1', 'lax=1', 'name=韩梅梅', 'none=1', 'script=李雷'].map(asBytes);
+  const allCookies = ['absent=1', 'hidden=1', 'lax=1', 'name=韩梅梅', 'none=1', 'script=李雷'].map(
+    toByteText,
+  );
   expect(sortCookies((await run<{ cookie: string }>("fetch('/echo').then(r => r.json())")).cookie)).toEqual(
     allCookies,
   );

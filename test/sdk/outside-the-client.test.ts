@@ -75,19 +75,19 @@ const REPORT_SCRIPT = `setTimeout(() => {
   const page = window.frames[0]?.failures ? window.frames[0] : window;
   document.body.textContent = JSON.stringify({ title: page.document.title, asked, failures: page.failures });
 }, 4000);`;
-const scriptTag = (code: string) => `<script>${code}</script>`;
+const createScriptTag = (code: string) => `<script>${code}</script>`;
 
 /** Opens the page in a browser that plays this host, and returns what was seen there. */
 async function readReport(host: Host, name: string, body: string): Promise<PageReport> {
   const isRelayed = host === 'a page that relays';
-  const watchedHtml = `${scriptTag(WATCH_SCRIPT)}<script src="/phone.js"></script>${body}`;
+  const watchedHtml = `${createScriptTag(WATCH_SCRIPT)}<script src="/phone.js"></script>${body}`;
   htmlByPath.set(
     `/${name}/page.html`,
-    isRelayed ? watchedHtml : `${watchedHtml}<body>${scriptTag(REPORT_SCRIPT)}`,
+    isRelayed ? watchedHtml : `${watchedHtml}<body>${createScriptTag(REPORT_SCRIPT)}`,
   );
   htmlByPath.set(
     `/${name}/around.html`,
-    `<body>${scriptTag(RELAY_SCRIPT)}<iframe src="page.html"></iframe>${scriptTag(REPORT_SCRIPT)}`,
+    `<body>${createScriptTag(RELAY_SCRIPT)}<iframe src="page.html"></iframe>${createScriptTag(REPORT_SCRIPT)}`,
   );
   // On a local address the SDKs ask the developer's own server.
   const { port } = server.address() as AddressInfo;
@@ -191,6 +191,6 @@ test('students can close the error page of a failed request, because it may fail
     document.querySelector('button').click();
     document.title = before + ' frame, then ' + frames.length;
   });`;
-  const html = `<script src="script.js"></script>${scriptTag(code)}`;
+  const html = `<script src="script.js"></script>${createScriptTag(code)}`;
   expect((await readReport('a plain browser', 'front-utils', html)).title).toBe('1 frame, then 0');
 });

@@ -781,7 +781,7 @@ test("courseware in a frame of a page of the service sends answers with the stud
 });
 
 const pause = () => new Promise(resolve => setTimeout(resolve, 1000));
-const localServerUrl = (path: string) => `http://127.0.0.1:${HttpServer.getDefaultPort()}/${path}`;
+const getLocalServerUrl = (path: string) => `http://127.0.0.1:${HttpServer.getDefaultPort()}/${path}`;
 
 /** Shows the page in a frame of the window's own page, which is the service's, and clicks into it. */
 async function clickFrame(address: string, script = ''): Promise<void> {
@@ -808,11 +808,12 @@ test('courseware in a frame gets no rights of a classroom by taking the place of
   for (const path of [diskPath!, appPath!]) await writeFile(path, gameHtml);
   const urls = [
     pathToFileURL(diskPath!).href,
-    localServerUrl(relativePaths[0]!),
+    getLocalServerUrl(relativePaths[0]!),
     `${STRANGER}/courseware_local_app/game/index.html`,
     `${STRANGER}/to?url=https://disk-of-this-computer.file${diskPath}`,
   ];
-  for (const url of urls) await clickFrame(`${localServerUrl(relativePaths[1]!)}#${encodeURIComponent(url)}`);
+  for (const url of urls)
+    await clickFrame(`${getLocalServerUrl(relativePaths[1]!)}#${encodeURIComponent(url)}`);
   expect(changeRoom).not.toHaveBeenCalled();
 });
 
@@ -873,7 +874,7 @@ test('courseware finds nothing that packages of other types have stored', async 
 });
 
 test("courseware of the local server can't throw the window off the screen", async () => {
-  const page = await openView('thrower', localServerUrl('lecture/lesson/index.html'), {
+  const page = await openView('thrower', getLocalServerUrl('lecture/lesson/index.html'), {
     parentBVName: 'room',
   });
   await page.executeJavaScript(`document.documentElement.style.cssText = 'app-region: drag; height: 100%';

@@ -4,7 +4,7 @@ import { DataType, type EventType, type Rule } from '../../../sdk/analytics/rule
 const ROUTE = '/student/courses';
 
 /** A data attribute of the element that the event was about. */
-const attribute = (et: EventType, eid: string, name: string) => ({
+const createAttributeSource = (et: EventType, eid: string, name: string) => ({
   ty: DataType.Event,
   et,
   eid,
@@ -14,7 +14,9 @@ const attribute = (et: EventType, eid: string, name: string) => ({
   ],
 });
 
-const courseNameField = (et: EventType) => [{ fr: attribute(et, 'course', 'name'), to: 'course' }];
+const createCourseNameField = (et: EventType) => [
+  { fr: createAttributeSource(et, 'course', 'name'), to: 'course' },
+];
 
 export const courseRules: Rule[] = [
   { ps: [ROUTE], et: 'viewShow', eid: '#banner', act: 'view', ln: 'banner_shown', lnc: '看到横幅' },
@@ -24,7 +26,7 @@ export const courseRules: Rule[] = [
     eid: 'course',
     act: 'vision',
     ln: 'course_seen',
-    fs: courseNameField('viewShow'),
+    fs: createCourseNameField('viewShow'),
   },
   {
     ps: [ROUTE],
@@ -32,7 +34,7 @@ export const courseRules: Rule[] = [
     eid: 'course',
     act: 'vision',
     ln: 'course_left',
-    fs: courseNameField('viewHide'),
+    fs: createCourseNameField('viewHide'),
   },
   {
     ps: [ROUTE],
@@ -41,8 +43,8 @@ export const courseRules: Rule[] = [
     act: 'clk',
     ln: 'course_clicked',
     lnc: '点击课程',
-    fs: courseNameField('click'),
-    cds: [{ tar: attribute('click', 'course', 'price'), s: { t: 'n', v: 0 }, c: 'gt' }],
+    fs: createCourseNameField('click'),
+    cds: [{ tar: createAttributeSource('click', 'course', 'price'), s: { t: 'n', v: 0 }, c: 'gt' }],
   },
   {
     ps: [ROUTE],
@@ -50,6 +52,6 @@ export const courseRules: Rule[] = [
     eid: '#adviser',
     act: 'clk',
     ln: 'adviser_called',
-    fs: [{ fr: attribute('click', '#adviser', 'phone'), to: 'phone' }],
+    fs: [{ fr: createAttributeSource('click', '#adviser', 'phone'), to: 'phone' }],
   },
 ];
