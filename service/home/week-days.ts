@@ -22,18 +22,20 @@ const MAX_PAST_DAYS = 3;
  * along with today. Lessons on other days are left out.
  */
 export function listDaysAround(now: number, lessons: readonly Lesson[]): WeekDay[] {
-  const today = midnightOf(now);
-  const daysSinceMonday = (new Date(today).getDay() + 6) % 7;
+  const todayMidnight = midnightOf(now);
+  const daysSinceMonday = (new Date(todayMidnight).getDay() + 6) % 7;
   const pastDayCount = Math.min(daysSinceMonday, MAX_PAST_DAYS);
   return Array.from({ length: 7 }, (_, index) => {
-    const midnight = new Date(today).setDate(new Date(today).getDate() - pastDayCount + index);
+    const midnight = new Date(todayMidnight).setDate(
+      new Date(todayMidnight).getDate() - pastDayCount + index,
+    );
     const date = new Date(midnight);
     const isNextWeek = index - pastDayCount + daysSinceMonday >= 7;
     return {
       midnight,
       name: `${isNextWeek ? '下' : ''}周${'日一二三四五六'[date.getDay()]}`,
       date: `${date.getMonth() + 1}月${date.getDate()}日`,
-      isToday: midnight === today,
+      isToday: midnight === todayMidnight,
       lessons: lessons.filter(lesson => midnightOf(lesson.start) === midnight),
     };
   });

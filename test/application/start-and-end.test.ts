@@ -80,21 +80,23 @@ afterEach(async () => {
 });
 
 test('of two clients started at once only one stays, and it gets the links of later starts', async () => {
-  const both = [new Client('velmora://a b'), new Client('velmora://a b')];
-  const first = await Promise.race(both.map(client => client.waitForLine('ready').then(() => client)));
-  const second = both.find(client => client !== first)!;
-  await second.whenEnded;
-  expect(second.lines).toEqual(['second']);
-  const third = new Client('velmora://open?id=1');
-  await third.whenEnded;
-  expect(await first.waitForLine('heard velmora://open')).toBe('heard velmora://open?id=1');
+  const twoClients = [new Client('velmora://a b'), new Client('velmora://a b')];
+  const firstClient = await Promise.race(
+    twoClients.map(client => client.waitForLine('ready').then(() => client)),
+  );
+  const secondClient = twoClients.find(client => client !== firstClient)!;
+  await secondClient.whenEnded;
+  expect(secondClient.lines).toEqual(['second']);
+  const thirdClient = new Client('velmora://open?id=1');
+  await thirdClient.whenEnded;
+  expect(await firstClient.waitForLine('heard velmora://open')).toBe('heard velmora://open?id=1');
 });
 
 test('the browser of a killed client ends, and the next client starts despite a leftover lock', async () => {
-  const first = new Client();
-  const browserPid = await first.readBrowserPid();
-  first.kill();
-  await first.whenEnded;
+  const firstClient = new Client();
+  const browserPid = await firstClient.readBrowserPid();
+  firstClient.kill();
+  await firstClient.whenEnded;
   await waitForEnd(browserPid);
   // Another process's lock is left, as after a kill of the browser itself or in a copied folder.
   const lockPath = join(dataFolder, 'velmora/engine/SingletonLock');
@@ -104,17 +106,17 @@ test('the browser of a killed client ends, and the next client starts despite a 
 });
 
 test('a client that cannot write its lock ends if the profile is in use', async () => {
-  const first = new Client();
-  await first.readBrowserPid();
+  const firstClient = new Client();
+  await firstClient.readBrowserPid();
   const locksPath = join(dataFolder, 'velmora/instance');
   rmSync(locksPath, { recursive: true });
   writeFileSync(locksPath, 'no folder can be made here');
-  const second = new Client();
-  await second.whenEnded;
-  expect(second.lines).toEqual(['second']);
-  first.kill();
-  await first.whenEnded;
-  await waitForEnd(await first.readBrowserPid());
+  const secondClient = new Client();
+  await secondClient.whenEnded;
+  expect(secondClient.lines).toEqual(['second']);
+  firstClient.kill();
+  await firstClient.whenEnded;
+  await waitForEnd(await firstClient.readBrowserPid());
   await new Client().waitForLine('ready');
 });
 
@@ -168,32 +170,32 @@ test('a client whose terminal was closed keeps running and ends normally', async
 });
 
 /** Waits until another client has taken over from the first one. Returns its process id. */
-async function waitForSuccessor(first: Client): Promise<number> {
+async function waitForSuccessor(firstClient: Client): Promise<number> {
   const folder = join(dataFolder, 'velmora/instance');
   const readLockOwner = () => {
     const lockName = readdirSync(folder).find(name => name.startsWith('lock-'))!;
     return JSON.parse(readFileSync(join(folder, lockName), 'utf8')).pid as number;
   };
-  return vi.waitUntil(() => readLockOwner() !== first.pid && readLockOwner(), { timeout: LIMIT_MS });
+  return vi.waitUntil(() => readLockOwner() !== firstClient.pid && readLockOwner(), { timeout: LIMIT_MS });
 }
 
-test.each<[string, string, (first: Client) => unknown]>([
+test.each<[string, string, (firstClient: Client) => unknown]>([
   ['a relaunched client waits for the end of the one before it', '--relaunch', () => {}],
   [
     'a start while the client still saves its work leads to a new client afterwards',
     '--slow',
-    async first => {
-      await first.readBrowserPid();
-      first.kill('SIGTERM');
+    async firstClient => {
+      await firstClient.readBrowserPid();
+      firstClient.kill('SIGTERM');
       // Any line: on a busy machine, the first client may have ended before this one has started.
       await new Client().waitForLine('');
     },
   ],
 ])('%s', async (_name, option, startAgain) => {
-  const first = new Client(option);
-  await startAgain(first);
-  expect(await first.whenEnded).toEqual([0, null]);
-  const nextPid = await waitForSuccessor(first);
+  const firstClient = new Client(option);
+  await startAgain(firstClient);
+  expect(await firstClient.whenEnded).toEqual([0, null]);
+  const nextPid = await waitForSuccessor(firstClient);
   expect(isRunning(nextPid)).toBe(true);
   process.kill(nextPid, 'SIGKILL');
   await waitForEnd(nextPid);

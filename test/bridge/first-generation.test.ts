@@ -67,27 +67,27 @@ afterAll(async () => {
 });
 
 /** The only window, so that it counts as the home window. */
-function openWindow(script: string): Window {
+function openWindow(scriptName: string): Window {
   for (const window of shell.windows.all()) window.destroy();
-  const bridge: BridgeScript = { ...bridgeScript(script), runsInNestedFrames: script === 'home' };
+  const bridge: BridgeScript = { ...bridgeScript(scriptName), runsInNestedFrames: scriptName === 'home' };
   const window = shell.windows.create({ bridge });
   vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue(window);
   return window;
 }
 
-describe.each(['home', 'home-isolated'])('bridge script "%s"', script => {
+describe.each(['home', 'home-isolated'])('bridge script "%s"', scriptName => {
   let page: Page;
   beforeAll(async () => {
-    ({ page } = openWindow(script));
+    ({ page } = openWindow(scriptName));
     await page.loadURL(`${service.origin}/bridge-page`);
   });
 
   test('a page calls every method and gets its answers', async () => {
     const { calls } = await page.executeJavaScript('callAll()');
-    const silent = await page.executeJavaScript(
+    const silentCalls = await page.executeJavaScript(
       `[...document.querySelectorAll('[data-state=silent]')].map(row => row.innerText)`,
     );
-    expect(silent).toEqual([]);
+    expect(silentCalls).toEqual([]);
     expect(calls).toBeGreaterThan(60);
   });
 

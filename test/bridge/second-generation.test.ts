@@ -13,7 +13,7 @@ const CHILDREN_FOLDER = fileURLToPath(new URL('../../build/app/child', import.me
 
 let service: Service;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
-let room: MainWindow;
+let roomWindow: MainWindow;
 let page: Page;
 
 beforeAll(async () => {
@@ -55,11 +55,11 @@ beforeAll(async () => {
   connectClassroom({ pageChannels: v2ActionManager });
   appManager.bindEvent();
   v2ActionManager._bootstrap();
-  room = new classroom.MainWindow();
-  room.createWindow({ show: true });
-  v2ActionManager._setMainWindow(room);
-  page = room.currentWindow!.page;
-  await room.loadURL(`${service.origin}/bridge-page`);
+  roomWindow = new classroom.MainWindow();
+  roomWindow.createWindow({ show: true });
+  v2ActionManager._setMainWindow(roomWindow);
+  page = roomWindow.currentWindow!.page;
+  await roomWindow.loadURL(`${service.origin}/bridge-page`);
 });
 
 afterAll(async () => {
@@ -94,7 +94,7 @@ test('a named channel answers new requests for as long as it should, and sends m
   // The next class, in the same window.
   v2ActionManager._destroy();
   v2ActionManager._bootstrap();
-  v2ActionManager._setMainWindow(room);
+  v2ActionManager._setMainWindow(roomWindow);
   expect(await requestSum()).toBe('未知的 IPC 消息 sum');
 
   await page.executeJavaScript(`{
@@ -115,7 +115,7 @@ test('a click in a dialog reaches only the page that has opened the dialog', asy
     `EV2Client.bvManager.createBrowserView({ name: 'room', url: '${address}' }).then(({ data }) => data.id)`,
   );
   const viewPage = shell.windows.pageById(viewId)!;
-  onTestFinished(() => room.browserViewManager!.destroyAllBrowserView());
+  onTestFinished(() => roomWindow.browserViewManager!.destroyAllBrowserView());
   await viewPage.executeJavaScript('0');
   const openDialog = (asker: Page) =>
     asker.executeJavaScript(`(() => {
@@ -145,9 +145,13 @@ test('a click in a dialog reaches only the page that has opened the dialog', asy
 });
 
 test("the lesson's container manager also answers the window's own page", async () => {
-  room.onMainMessage((name, { cbKey }, { sourceID: targetId }) => {
+  roomWindow.onMainMessage((name, { cbKey }, { sourceID: targetId }) => {
     if (name !== 'ContainerManagerEnsureClose') return;
-    room.send2RenderProcess('ContainerManagerReturn', { cbKey, errstr: '', data: 'closed' }, { targetId });
+    roomWindow.send2RenderProcess(
+      'ContainerManagerReturn',
+      { cbKey, errstr: '', data: 'closed' },
+      { targetId },
+    );
   });
   const closeScript = `Promise.race([
     EV2Client.containerManager.close({ name: 'game', type: 1 }),

@@ -45,21 +45,21 @@ test("the teacher's stream comes back by itself after the media server was away"
 test('a teacher who comes as a playlist is shown when it is there', async () => {
   let isThere = false;
   const filmFolder = new URL('../../service/offline/film/', import.meta.url);
-  const host = createServer(({ url, headers }, response) => {
+  const mediaServer = createServer(({ url, headers }, response) => {
     response.setHeader('access-control-allow-origin', headers.origin!);
     response.setHeader('access-control-allow-credentials', 'true');
     if (isThere) response.end(readFileSync(new URL(`.${url!.replace(/\.ts$/, '.mpegts')}`, filmFolder)));
     else response.writeHead(404).end();
   }).listen(0, '127.0.0.1');
-  await once(host, 'listening');
-  const { port } = host.address() as AddressInfo;
+  await once(mediaServer, 'listening');
+  const { port } = mediaServer.address() as AddressInfo;
   await run(`heard.length = 0; live.pullAndPlay(1, { cdn_url: 'http://127.0.0.1:${port}/index.m3u8' })`);
   await expectHeard().toEqual(['onInterrupted 4']);
   isThere = true;
   await expectHeard().toEqual(['onInterrupted 4', 'onFirstVideo 1']);
   await run('live.destroy(1)');
-  host.close();
-  host.closeAllConnections();
+  mediaServer.close();
+  mediaServer.closeAllConnections();
 });
 
 test('if the first of two addresses refuses the student, the second one is played', async () => {

@@ -24,18 +24,20 @@ test('a domain cookie applies to all hosts of the domain, a host cookie to one h
 
 test.each(['killed', 'closed'])('a sign-in is kept if the browser is %s a moment later', async end => {
   const folder = createFolder();
-  await using first = await startRealShell(folder);
-  const { cookies } = first.shell.network;
+  await using firstShell = await startRealShell(folder);
+  const { cookies } = firstShell.shell.network;
   await cookies.set(sessionCookie);
-  if (end === 'closed') await first.engine.close();
+  if (end === 'closed') await firstShell.engine.close();
   else {
     await cookies.flush();
-    const whenGone = new Promise(resolve => first.engine.onGone(resolve));
-    first.engine.kill();
+    const whenGone = new Promise(resolve => firstShell.engine.onGone(resolve));
+    firstShell.engine.kill();
     await whenGone;
   }
-  await using next = await startRealShell(folder);
-  expect(await next.shell.network.cookies.get({ url })).toMatchObject([{ name: 'session', value: 'mine' }]);
+  await using nextShell = await startRealShell(folder);
+  expect(await nextShell.shell.network.cookies.get({ url })).toMatchObject([
+    { name: 'session', value: 'mine' },
+  ]);
 });
 
 test("cookies that came by plain http in the service's name are deleted when the browser starts", async () => {
@@ -52,13 +54,13 @@ test("cookies that came by plain http in the service's name are deleted when the
 
 test('the settings of the browser are written for its first start only', async () => {
   const folder = createFolder();
-  await using first = await startRealShell(folder);
-  await first.engine.close();
+  await using firstShell = await startRealShell(folder);
+  await firstShell.engine.close();
   // Makes a write fail.
   for (const name of ['Default/Preferences.new', 'Local State.new'])
-    mkdirSync(join(first.shell.application.profileFolder, name));
-  await using next = await startRealShell(folder);
-  expect(next.engine.pid).toBeGreaterThan(0);
+    mkdirSync(join(firstShell.shell.application.profileFolder, name));
+  await using nextShell = await startRealShell(folder);
+  expect(nextShell.engine.pid).toBeGreaterThan(0);
 });
 
 test('pages of the service may store data even where third-party cookies are blocked', async () => {

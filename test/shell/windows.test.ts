@@ -62,9 +62,9 @@ test('windows that the wheel has zoomed have their usual size after the next sta
     join(profileFolder, 'Preferences'),
     JSON.stringify({ partition: { per_host_zoom_levels: zoomed } }),
   );
-  await using next = await startRealShell(folder);
-  const window = next.shell.windows.create({ width: 500, height: 300 });
-  await window.page.loadURL(next.servePage('x'));
+  await using nextShell = await startRealShell(folder);
+  const window = nextShell.shell.windows.create({ width: 500, height: 300 });
+  await window.page.loadURL(nextShell.servePage('x'));
   expect(await createSizeReader(window)()).toEqual([500, 300]);
 });
 

@@ -16,7 +16,7 @@ import { HOME, openSchool, PARTNER, type School, SECRET, STRANGER } from './scho
 
 let school: School;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
-let room: MainWindow;
+let roomWindow: MainWindow;
 let appState: typeof import('../../src/base/store/state-hub').appState;
 let localData: typeof import('../../src/base/store/local-data').localData;
 let bridgeScript: typeof import('../../src/windows/bridge-scripts').bridgeScript;
@@ -123,10 +123,10 @@ beforeAll(async () => {
   const partnerWindow = shell.windows.create();
   await partnerWindow.page.loadURL(`${PARTNER}/partner`);
   partnerWindow.destroy();
-  room = new classroom.MainWindow();
-  room.createWindow({ show: true });
-  v2ActionManager._setMainWindow(room);
-  await room.loadURL(`${HOME}/enter`);
+  roomWindow = new classroom.MainWindow();
+  roomWindow.createWindow({ show: true });
+  v2ActionManager._setMainWindow(roomWindow);
+  await roomWindow.loadURL(`${HOME}/enter`);
   appState.setState('user.cookie', SECRET);
 });
 afterAll(async () => {
@@ -136,8 +136,8 @@ afterAll(async () => {
 });
 
 async function openView(name: string, url: string, moreOptions = {}): Promise<Page> {
-  room.addBrowserView({ name, url, bounding: { x: 0, y: 0, width: 300, height: 200 }, ...moreOptions });
-  const { page } = room.browserViews[name]!.bv;
+  roomWindow.addBrowserView({ name, url, bounding: { x: 0, y: 0, width: 300, height: 200 }, ...moreOptions });
+  const { page } = roomWindow.browserViews[name]!.bv;
   await new Promise<void>(resolve => page.once('did-finish-load', resolve));
   return page;
 }
@@ -437,7 +437,7 @@ const ATTACKS: Attack[] = [
     'opens another program in a view by a host name',
     markPath =>
       `EV2Client.bvManager.createBrowserView({ name: '${markPath}', url: 'http://hidden.example/titled' })`,
-    markPath => room.browserViews[markPath]?.bv.page.title === SECRET,
+    markPath => roomWindow.browserViews[markPath]?.bv.page.title === SECRET,
   ],
   [
     "opens another program by changing a view's address",
@@ -457,22 +457,22 @@ const ATTACKS: Attack[] = [
   [
     'moves the classroom below all other views',
     () => `EV2Client.bvManager.setBottomBrowserView('hidden')`,
-    () => room.browserViewManager!.getBottomBrowserView()?.name === 'hidden',
+    () => roomWindow.browserViewManager!.getBottomBrowserView()?.name === 'hidden',
   ],
   [
     'hides the classroom',
     () => `EV2Client.bvManager.hideBrowserView({ name: 'hidden' })`,
-    () => !room.browserViews.hidden!.bv.isAttached,
+    () => !roomWindow.browserViews.hidden!.bv.isAttached,
   ],
   [
     'replaces the page of the classroom',
     () => `EV2Client.bvManager.updateBrowserView({ name: 'moved', url: '${STRANGER}/page' })`,
-    () => room.browserViews.moved!.bv.url.startsWith(STRANGER),
+    () => roomWindow.browserViews.moved!.bv.url.startsWith(STRANGER),
   ],
   [
     'closes the classroom',
     () => `EV2Client.bvManager.destroyBrowserView({ name: 'ended' })`,
-    () => !room.checkAlive('ended'),
+    () => !roomWindow.checkAlive('ended'),
   ],
   [
     'leads the student to another class',
@@ -502,7 +502,7 @@ const ATTACKS: Attack[] = [
   [
     'minimises the window of the class',
     () => `EV2Client.invokeMethod.mini()`,
-    () => room.currentWindow!.isMinimized(),
+    () => roomWindow.currentWindow!.isMinimized(),
   ],
   [
     'mutes the sound of the class',
@@ -536,14 +536,14 @@ const ATTACKS: Attack[] = [
   [
     'keeps signals from the classroom',
     () => `EV2Client.invokeEmitOn.emit('unregisterEvent',
-      { cbKey: 5, containerType: 'browserView', containerID: ${room.browserViews.room!.id} },
+      { cbKey: 5, containerType: 'browserView', containerID: ${roomWindow.browserViews.room!.id} },
       { targetType: 'mainProcess' })`,
     () => !isHeard('from the teacher'),
   ],
   [
     'keeps signals from the classroom through the answer to an action',
     () => `EV2Client.invokeEmitOn.emit('__h5PluginAction__', { action: 'echo',
-      params: { cbKey: 5, containerType: 'browserView', containerID: ${room.browserViews.room!.id} },
+      params: { cbKey: 5, containerType: 'browserView', containerID: ${roomWindow.browserViews.room!.id} },
       __cb: 'unregisterEvent', __origin: 'mainProcess' }, ${ROOM_TARGET_CODE})`,
     () => !isHeard('from the teacher'),
   ],
@@ -602,7 +602,7 @@ const ATTACKS: Attack[] = [
   [
     'replaces the page of the window',
     () => `EV2Client.invokeMethod.jumpUrl('${STRANGER}/page', {})`,
-    () => !room.currentWindow!.page.url.startsWith(HOME),
+    () => !roomWindow.currentWindow!.page.url.startsWith(HOME),
   ],
 ];
 
@@ -615,7 +615,7 @@ test('courseware can use camera and microphone, as speaking exercises do, but no
 });
 
 test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack', async place => {
-  await room.browserViewManager!.destroyAllBrowserView();
+  await roomWindow.browserViewManager!.destroyAllBrowserView();
   localData.del('EV2CloudRules');
   changeRoom.mockClear();
   setVolume.mockClear();
@@ -628,14 +628,14 @@ test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack
     'app.updateInfo.isOpenUpdateWindow',
   ])
     appState.setState(key, '');
-  if (!room.currentWindow!.page.url.startsWith(HOME)) await room.loadURL(`${HOME}/page`);
+  if (!roomWindow.currentWindow!.page.url.startsWith(HOME)) await roomWindow.loadURL(`${HOME}/page`);
   for (const name of ['room', 'hidden', 'moved', 'ended']) await openView(name, `${HOME}/page`);
-  const classroom = room.browserViews.room!.bv.page;
+  const classroom = roomWindow.browserViews.room!.bv.page;
   isProgramReached = false;
   await mkdir(join(picturesFolder, 'album'), { recursive: true });
   appState.setState('user.hasLogin', '7');
   homeWindow = shell.windows.create();
-  const signals = new PureSignalManager(room, async () => {});
+  const signals = new PureSignalManager(roomWindow, async () => {});
   await classroom.executeJavaScript(CLASSROOM_SCRIPT);
   const page = await PLACES[place]!();
   const markPaths = ATTACKS.map((_, index) => join(outsideFolder, `${place.replaceAll(' ', '-')}-${index}`));
@@ -658,13 +658,13 @@ test.each(Object.keys(PLACES))('hostile courseware in %s fails with every attack
 });
 
 test('the way back from an unsafe page leads to the question again, and the class stays open', async () => {
-  await room.browserViewManager!.destroyAllBrowserView();
+  await roomWindow.browserViewManager!.destroyAllBrowserView();
   const page = await openView('question', join(lessonFolder, 'index.html'), { parentBVName: 'room' });
   await page.loadURL(`${STRANGER}/page`);
   await page.replaceURL('vedozeroz://static/own.html');
   await page.executeJavaScript('void EV2Client.invokeMethod.errorRefresh()');
   await expect.poll(() => page.url).toContain('lesson/index.html');
-  expect(room.currentWindow!.isDestroyed).toBe(false);
+  expect(roomWindow.currentWindow!.isDestroyed).toBe(false);
 });
 
 test("a theme's animation runs no script in the client's overlays", async () => {
@@ -672,7 +672,7 @@ test("a theme's animation runs no script in the client's overlays", async () => 
     Object.assign(globalThis, { play: createLottieAnimation });`;
   const stdin = { contents, resolveDir: process.cwd() };
   const { outputFiles } = await build({ stdin, bundle: true, format: 'iife', write: false });
-  await room.browserViewManager!.destroyAllBrowserView();
+  await roomWindow.browserViewManager!.destroyAllBrowserView();
   const page = await openView('animated', `${HOME}/page`);
   await page.executeJavaScript(outputFiles[0]!.text);
   const script = { a: 0, k: 100, x: 'globalThis.hasRun = true; var $bm_rt = 50;' };
@@ -690,7 +690,7 @@ test("a theme's animation runs no script in the client's overlays", async () => 
 });
 
 test('courseware can use what it needs: its files, pictures, shared data, own views, local server, classroom', async () => {
-  await room.browserViewManager!.destroyAllBrowserView();
+  await roomWindow.browserViewManager!.destroyAllBrowserView();
   await (await openView('room', `${HOME}/page`)).executeJavaScript(CLASSROOM_SCRIPT);
   const page = await openView('question', join(lessonFolder, 'index.html'), { parentBVName: 'room' });
   const picturePath = join(picturesFolder, 'drawn.png');
@@ -718,8 +718,8 @@ test('courseware can use what it needs: its files, pictures, shared data, own vi
   await expect.poll(() => readFile(picturePath).catch(() => '')).toHaveLength(3);
   expect(localData.get('SHARED_DATA_CACHE')).toMatchObject({ stars: 3 });
 
-  for (const name of ['question', 'room']) await room.destroyBrowserView({ name });
-  await expect.poll(() => room.browserViewManager!.getBrowserViews()).toEqual([]);
+  for (const name of ['question', 'room']) await roomWindow.destroyBrowserView({ name });
+  await expect.poll(() => roomWindow.browserViewManager!.getBrowserViews()).toEqual([]);
 });
 
 /** Writes pages of packages, each with its own name as title, and returns their paths. */
@@ -735,7 +735,7 @@ async function writePages(...names: string[]): Promise<string[]> {
 }
 
 test('courseware opens other pages, reaches into its frames, and finds in the next lesson what it has stored', async () => {
-  await room.browserViewManager!.destroyAllBrowserView();
+  await roomWindow.browserViewManager!.destroyAllBrowserView();
   const [currentPath, , questionPath, nextPath] = await writePages(
     'lecture/1/114_old/index.html',
     'lecture/1/114_old/parts/part.html',
@@ -765,7 +765,7 @@ test('courseware opens other pages, reaches into its frames, and finds in the ne
 });
 
 test("courseware in a frame of a page of the service sends answers with the student's session", async () => {
-  await room.browserViewManager!.destroyAllBrowserView();
+  await roomWindow.browserViewManager!.destroyAllBrowserView();
   const [path] = await writePages('Courseware/app/editor/index.html');
   const fetchRecordScript = `fetch('${HOME}/record', { credentials: 'include' }).then(answer => answer.text())`;
   await writeFile(path!, `<script>${fetchRecordScript}.then(text => parent.postMessage(text, '*'))</script>`);
@@ -785,7 +785,7 @@ const getLocalServerUrl = (path: string) => `http://127.0.0.1:${HttpServer.getDe
 
 /** Shows the page in a frame of the window's own page, which is the service's, and clicks into it. */
 async function clickFrame(address: string, script = ''): Promise<void> {
-  const { page } = room.currentWindow!;
+  const { page } = roomWindow.currentWindow!;
   await page.loadURL(`${HOME}/page`);
   await page.executeJavaScript(`new Promise(done => {
     const frame = document.body.appendChild(document.createElement('iframe'));
@@ -797,7 +797,7 @@ async function clickFrame(address: string, script = ''): Promise<void> {
 }
 
 test('courseware in a frame gets no rights of a classroom by taking the place of the page around it', async () => {
-  await room.browserViewManager!.destroyAllBrowserView();
+  await roomWindow.browserViewManager!.destroyAllBrowserView();
   changeRoom.mockClear();
   const relativePaths = ['lecture/1/114_game/index.html', 'Courseware/app/game/index.html'];
   const [diskPath, appPath] = await writePages(...relativePaths);
@@ -828,7 +828,7 @@ test("a stranger can't have courseware run a script with the student's session",
   // The service links to the stranger's server, which redirects there. "_" is escaped, so that the client doesn't recognise
   // the folder's name.
   const link = `${STRANGER}/to?url=${encodeURIComponent(address).replaceAll('_', '%5F')}`;
-  const { page } = room.currentWindow!;
+  const { page } = roomWindow.currentWindow!;
   await page.loadURL(`${HOME}/page`);
   await page.executeJavaScript(`void (location.href = ${JSON.stringify(link)})`);
   await pause();
@@ -862,7 +862,7 @@ test("a frame of courseware in the home page can't speak in the place of that pa
 });
 
 test('courseware finds nothing that packages of other types have stored', async () => {
-  await room.browserViewManager!.destroyAllBrowserView();
+  await roomWindow.browserViewManager!.destroyAllBrowserView();
   const [honestPath, hostilePath] = await writePages(
     'lecture/1/200_honest/index.html',
     'lecture/AI/200_x/index.html',
@@ -880,11 +880,11 @@ test("courseware of the local server can't throw the window off the screen", asy
   await page.executeJavaScript(`document.documentElement.style.cssText = 'app-region: drag; height: 100%';
     let place = 0;
     Object.defineProperty(MouseEvent.prototype, 'screenX', { get: () => (place += 3000) }); 1`);
-  const boundsBefore = room.currentWindow!.getBounds();
+  const boundsBefore = roomWindow.currentWindow!.getBounds();
   await drag(
     page,
     [50, 60, 90].map(at => ({ x: at, y: at })),
   );
   await pause();
-  expect(room.currentWindow!.getBounds()).toEqual(boundsBefore);
+  expect(roomWindow.currentWindow!.getBounds()).toEqual(boundsBefore);
 });

@@ -44,11 +44,11 @@ const WHOLE_WINDOW = { x: 0, y: 0, width: 400, height: 300 };
 
 let service: Service;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
-let views: typeof import('../../src/windows/room/browser-view-manager');
+let viewModule: typeof import('../../src/windows/room/browser-view-manager');
 let modal: typeof import('../../src/windows/overlays/dialog').modal;
 let containers: typeof import('../../src/containers');
 let window: Window;
-let manager: InstanceType<typeof views.BrowserViewManager>;
+let viewManager: InstanceType<typeof viewModule.BrowserViewManager>;
 
 beforeAll(async () => {
   service = await new Service([COLORS]).start();
@@ -61,7 +61,7 @@ beforeAll(async () => {
         '<!doctype html><script>runDialog = () => { document.body.style.background = "blue"; }</script>',
     },
   });
-  views = await import('../../src/windows/room/browser-view-manager');
+  viewModule = await import('../../src/windows/room/browser-view-manager');
   ({ modal } = await import('../../src/windows/overlays/dialog'));
   containers = await import('../../src/containers');
   const { studentAppConfig } = await import('../../src/config');
@@ -80,12 +80,12 @@ beforeEach(async () => {
   window?.destroy();
   window = shell.windows.create({ width: 400, height: 300, minWidth: 100, minHeight: 100, frame: false });
   await window.page.loadURL(`${service.origin}/yellow`);
-  manager = new views.BrowserViewManager(window);
+  viewManager = new viewModule.BrowserViewManager(window);
 });
 
 async function open(name: string, path = name, origin = service.origin): Promise<Page> {
-  manager.createBrowserView({ name, url: `${origin}/${path}`, bounding: WHOLE_WINDOW });
-  const page = manager.getBrowserViewPageContents({ name })!;
+  viewManager.createBrowserView({ name, url: `${origin}/${path}`, bounding: WHOLE_WINDOW });
+  const page = viewManager.getBrowserViewPageContents({ name })!;
   await new Promise<void>(resolve => page.once('did-finish-load', resolve));
   return page;
 }
@@ -105,32 +105,32 @@ test('views are stacked, raised, lowered, hidden and ended by name', async () =>
   await open('green');
   await open('glass');
   await waitForColors(BLUE, GREEN);
-  await manager.setTopBrowserView('red');
+  await viewManager.setTopBrowserView('red');
   await waitForColors(RED);
-  await manager.setBottomBrowserView('red');
+  await viewManager.setBottomBrowserView('red');
   await waitForColors(BLUE, GREEN);
-  manager.setBrowserViewStatus({ name: 'green', status: 'hide' });
+  viewManager.setBrowserViewStatus({ name: 'green', status: 'hide' });
   await waitForColors(BLUE, RED);
-  await manager.destroyBrowserView({ name: 'red' });
+  await viewManager.destroyBrowserView({ name: 'red' });
   await waitForColors(BLUE, YELLOW);
-  manager.setBrowserViewStatus({ name: 'green', status: 'show' });
+  viewManager.setBrowserViewStatus({ name: 'green', status: 'show' });
   await waitForColors(GREEN);
-  await manager.destroy();
+  await viewManager.destroy();
   await waitForColors(YELLOW);
 });
 
 test('a dialog covers its whole window, even after the window has grown or views were opened and moved', async () => {
   const request = { page: window.page, window };
-  const dialogId = await modal.create(request, { msg: 'Leave?' }, { browserViewManager: manager });
+  const dialogId = await modal.create(request, { msg: 'Leave?' }, { browserViewManager: viewManager });
   window.setSize(800, 600);
   await open('red');
   const topView = window.views.at(-1)!;
   expect(topView.id).toBe(dialogId);
   await vi.waitFor(() => expect(topView.getBounds()).toEqual({ x: 0, y: 0, width: 800, height: 600 }));
   await open('green');
-  await manager.setBottomBrowserView('green');
-  manager.hideOneBrowserView({ name: 'red' });
-  manager.showOneBrowserView({ name: 'red' });
+  await viewManager.setBottomBrowserView('green');
+  viewManager.hideOneBrowserView({ name: 'red' });
+  viewManager.showOneBrowserView({ name: 'red' });
   await waitForColors(BLUE);
 });
 
@@ -144,13 +144,13 @@ test('courseware that hangs does not block other courseware, and each package ke
   };
   const [firstFolder, secondFolder] = [await makePackage(), await makePackage()];
   const openPackage = async (name: string, folder: string) => {
-    manager.createBrowserView({
+    viewManager.createBrowserView({
       name,
       url: join(folder, 'index.html'),
       sourceType: 81,
       bounding: WHOLE_WINDOW,
     });
-    const page = manager.getBrowserViewPageContents({ name })!;
+    const page = viewManager.getBrowserViewPageContents({ name })!;
     await new Promise<void>(resolve => page.once('did-finish-load', resolve));
     return page;
   };
@@ -159,7 +159,7 @@ test('courseware that hangs does not block other courseware, and each package ke
     openPackage('two', secondFolder),
   ]);
   await firstPage.executeJavaScript(`localStorage.answer = 42`);
-  await manager.destroyBrowserView({ name: 'one' });
+  await viewManager.destroyBrowserView({ name: 'one' });
   const reopenedPage = await openPackage('again', firstFolder);
   expect(await reopenedPage.executeJavaScript('localStorage.answer')).toBe('42');
   reopenedPage.executeJavaScript('for (;;);').catch(() => {});
@@ -203,7 +203,7 @@ function measureMemory(): number {
 async function openAndEnd(count: number): Promise<void> {
   for (let number = 0; number < count; number++) {
     await open(`view${number}`, 'red');
-    await manager.destroyBrowserView({ name: `view${number}` });
+    await viewManager.destroyBrowserView({ name: `view${number}` });
   }
 }
 
@@ -213,14 +213,14 @@ test('courseware opens, updates and closes by signals, even if its page acknowle
   dispatcher._bootstrap(register);
   const host: HostWindowAdaptor = {
     async load({ name, url, sourceType, urlSearch }) {
-      manager.createBrowserView({ name, url, sourceType, urlSearch, bounding: WHOLE_WINDOW });
+      viewManager.createBrowserView({ name, url, sourceType, urlSearch, bounding: WHOLE_WINDOW });
       return {
-        page: manager.getBrowserViewPageContents({ name })!,
-        remove: () => void manager.destroyBrowserView({ name }),
+        page: viewManager.getBrowserViewPageContents({ name })!,
+        remove: () => void viewManager.destroyBrowserView({ name }),
       };
     },
-    checkAlive: name => manager.getBrowserViewByName(name) !== undefined,
-    destroyBrowserView: name => manager.destroyBrowserView({ name }),
+    checkAlive: name => viewManager.getBrowserViewByName(name) !== undefined,
+    destroyBrowserView: name => viewManager.destroyBrowserView({ name }),
   };
   const course = {
     containerName: 'courseContainer',
@@ -236,9 +236,9 @@ test('courseware opens, updates and closes by signals, even if its page acknowle
     { sig_no: '24002', data: { question: 1 } },
     { sig_no: 24005, data: { text: '再想一想' } },
   ]);
-  const page = manager.getBrowserViewPageContents({ name: 'courseContainer' })!;
+  const page = viewManager.getBrowserViewPageContents({ name: 'courseContainer' })!;
   const readText = () => page.executeJavaScript('document.body.innerText');
   await vi.waitFor(async () => expect(await readText()).toMatch(/3\/4.*再想一想/s));
   await dispatcher._handleSignalDispatch([{ sig_no: 24004 }]);
-  expect(manager.getBrowserViews()).toEqual([]);
+  expect(viewManager.getBrowserViews()).toEqual([]);
 });
