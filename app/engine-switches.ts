@@ -4,7 +4,7 @@ import { runtimeConfig } from '../src/config';
 import { lessonStorageOf } from '../src/network/rights/lesson-files';
 import {
   isFetchedPage,
-  isServicePage,
+  isOwnPage,
   serviceDomains,
   trustedOrigins,
 } from '../src/network/rights/service-pages';
@@ -40,13 +40,13 @@ const SWITCHES: readonly [name: string, value?: string][] = [
 export function setupCommandLine(): void {
   PPAPILog.debug('setupCommandLine');
   network.setOwnPages({
-    includes: isServicePage,
+    includes: isOwnPage,
     isCourseware: isFetchedPage,
     domains: serviceDomains,
     storageOf: lessonStorageOf,
   });
   windows.obeyPolicies = Boolean(runtimeConfig.pagePolicies);
-  for (const [name, value] of [...SWITCHES, ...isolationSwitches(), ...injectAgentConfig()])
+  for (const [name, value] of [...SWITCHES, ...createIsolationSwitches(), ...injectAgentConfig()])
     application.appendSwitch(name, value);
 }
 
@@ -54,7 +54,7 @@ export function setupCommandLine(): void {
  * Gives trusted origins processes of their own. Without web security, pages that share a process can reach into each
  * other, and so could use each other's rights.
  */
-function isolationSwitches(): [name: string, value: string][] {
+function createIsolationSwitches(): [name: string, value: string][] {
   return [['isolate-origins', trustedOrigins().join(',')]];
 }
 

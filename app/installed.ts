@@ -69,7 +69,7 @@ function startVersion(folder: string, script: string): void {
     console.error('the client does not load:', error);
     // A file may have been damaged on the disk since it was unpacked: the next start unpacks it again.
     const isDamaged = removeDamagedFiles(folder);
-    const refusal = refusalIn(error);
+    const refusal = findRefusalReason(error);
     endTrial(isDamaged || refusal ? 'excused' : 'failed');
     const previousVersion =
       fallbackProgram(programsFolder, folder) ?? exitWithError(refusal ?? (isDamaged ? 'broken' : 'damaged'));
@@ -77,7 +77,7 @@ function startVersion(folder: string, script: string): void {
       goBack(previousVersion, script, `it does not load: ${error}`);
     } catch (fallbackError) {
       console.error('nor does the version before:', fallbackError);
-      exitWithError(refusalIn(fallbackError) ?? 'damaged');
+      exitWithError(findRefusalReason(fallbackError) ?? 'damaged');
     }
   }
 }
@@ -107,7 +107,7 @@ function prepareClient(): string {
   } catch (error) {
     console.error('the archive or the configuration can not be used:', error);
     return useShippedConfig(
-      folder ?? fallbackProgram(programsFolder) ?? exitWithError(refusalIn(error) ?? 'damaged'),
+      folder ?? fallbackProgram(programsFolder) ?? exitWithError(findRefusalReason(error) ?? 'damaged'),
     );
   }
 }
@@ -120,7 +120,7 @@ function useShippedConfig(folder: string): string {
 }
 
 /** The reason, if the system would stop any version in the same way, for example because the disk is full. */
-function refusalIn(error: unknown): Reason | undefined {
+function findRefusalReason(error: unknown): Reason | undefined {
   return REASONS_BY_CODE[(error as NodeJS.ErrnoException).code ?? ''];
 }
 

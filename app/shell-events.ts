@@ -69,11 +69,11 @@ function logUnhandledFailures(): void {
     APPInitLog.error(`Caught exception: ${error?.stack ?? error}`);
   });
   process.on('unhandledRejection', reason => {
-    APPInitLog.error(`unhandledRejection: ${rejectionText(reason)}`);
+    APPInitLog.error(`unhandledRejection: ${describeRejection(reason)}`);
   });
 }
 
-function rejectionText(reason: unknown): string {
+function describeRejection(reason: unknown): string {
   if (!reason) return 'No error object provided';
   if (reason instanceof Error) return reason.stack ?? reason.message;
   if (typeof reason === 'string') return reason;

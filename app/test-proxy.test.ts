@@ -24,17 +24,17 @@ test('requests of the main process and of its helper processes pass the test pro
   proxyMainProcess(`http://${proxyAddress}`);
   vi.stubEnv('VELMORA_TEST_PROXY', `http://${proxyAddress}`);
 
-  const answers = [
+  const responseTexts = [
     await (await fetch(`http://${plainAddress}`)).text(),
     await (await request(`http://${plainAddress}`, { dispatcher: createDispatcher() })).body.text(),
-    await readAnswer(onResponse =>
+    await readResponseText(onResponse =>
       http.get(`http://${plainAddress}`, { agent: new http.Agent({ keepAlive: true }) }, onResponse),
     ),
-    await readAnswer(onResponse =>
+    await readResponseText(onResponse =>
       https.get(`https://${secureAddress}`, { rejectUnauthorized: false }, onResponse),
     ),
   ];
-  expect(answers).toEqual(['plain', 'plain', 'plain', 'secure']);
+  expect(responseTexts).toEqual(['plain', 'plain', 'plain', 'secure']);
   expect(tunnelTargets).toEqual([plainAddress, plainAddress, plainAddress, secureAddress]);
 });
 
@@ -44,6 +44,6 @@ async function startServer(server: Server): Promise<string> {
   return `127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-const readAnswer = async (
-  sendRequest: (onResponse: (answer: IncomingMessage) => void) => http.ClientRequest,
+const readResponseText = async (
+  sendRequest: (onResponse: (response: IncomingMessage) => void) => http.ClientRequest,
 ) => text(await new Promise<IncomingMessage>((resolve, reject) => sendRequest(resolve).on('error', reject)));

@@ -16,7 +16,7 @@ import { classCourseware } from './courseware/class-courseware';
 import { TidResourceDownload } from './courseware/resource-gate';
 import { AISignalPlayer } from './lecture/ai-signal-player';
 import { LectureManager } from './lecture/lecture-manager';
-import { aiRoomConfig, type LectureOptions, mixRoomConfig } from './lecture/room-config';
+import { createAiRoomConfig, createMixRoomConfig, type LectureOptions } from './lecture/room-config';
 import { type LectureServices, RoomLecture } from './lecture/room-lecture';
 import { lectureActionBus } from './rooms/lecture-action-bus';
 
@@ -30,12 +30,12 @@ export { roomManager } from './rooms/offline-room';
 export { connectClassroom } from './rooms/upcalls';
 
 /** The room's options without the signature that opens the class's connection: courseware has no use for it. */
-function roomOptions(): Record<string, unknown> {
+function readRoomOptions(): Record<string, unknown> {
   const { lcsConfig: _, ...options } = appState.getState(STATE.ROOM.GO_ROOM_OPTIONS);
   return options;
 }
 
-function factsOfClass(): ClassFacts {
+function readClassFacts(): ClassFacts {
   const session = {
     ...bootstrapCommonParamsDefault,
     courseId: commonData.getCourseId(),
@@ -52,12 +52,12 @@ function factsOfClass(): ClassFacts {
     appVersionCode: runtimeConfig.appVersionCode,
     appHost: runtimeConfig.appHost,
     place: (localData.get('BVconstSize') as ClassFacts['place'] | undefined) ?? { x: 0, y: 0 },
-    common: mergeFEApplicationParams({}, roomOptions(), session),
+    common: mergeFEApplicationParams({}, readRoomOptions(), session),
   };
 }
 
 export const containerManager: ZozodAdContainerManager = new ZozodAdContainerManager({
-  factsOfClass,
+  factsOfClass: readClassFacts,
   storedD3DForAI: () => localData.get(LocalDataKey.USE_D3D_AI),
   bus: lectureActionBus,
   makeGate: tellRoomPage => new TidResourceDownload(tellRoomPage, classCourseware),
@@ -89,16 +89,16 @@ const sourcesOf = (liveRoomId: unknown) => ({
 });
 
 /** A live class's page may leave out the ids of its lesson and room. They are then taken from the class's data. */
-function configOfMixRoom(options: LectureOptions) {
+function createCompleteMixRoomConfig(options: LectureOptions) {
   const lessonId = options.lessonId || commonData.getLessonId();
   const liveRoomId = options.liveRoomId || commonData.getLiveRoomId();
-  return mixRoomConfig({ ...options, lessonId, liveRoomId }, sourcesOf(liveRoomId));
+  return createMixRoomConfig({ ...options, lessonId, liveRoomId }, sourcesOf(liveRoomId));
 }
 
 export const lectureManager = new LectureManager({
-  mixRoom: new RoomLecture('mixRoom', services, configOfMixRoom),
+  mixRoom: new RoomLecture('mixRoom', services, createCompleteMixRoomConfig),
   aiRoom: new RoomLecture('aiRoom', { ...services, aiPlayer: aiSignalPlayer }, options =>
-    aiRoomConfig(options, sourcesOf(options.liveRoomId)),
+    createAiRoomConfig(options, sourcesOf(options.liveRoomId)),
   ),
   whenPermanentInitDone: callback => containerManager.whenPermanentInitDone(callback),
   tellRoomPage: message => lectureActionBus.dispatchToRenderer(message),

@@ -376,7 +376,7 @@ test('a switch to another class opens its window before the old one closes, and 
   await vi.advanceTimersByTimeAsync(6000);
   home.hide();
   const showHome = vi.spyOn(home, 'show');
-  const visibleRoomCount = new Promise(resolve =>
+  const whenRoomsCounted = new Promise(resolve =>
     oldRoom.on('close', () =>
       resolve(openRooms().filter(room => room !== oldRoom && room.isVisible()).length),
     ),
@@ -384,7 +384,7 @@ test('a switch to another class opens its window before the old one closes, and 
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI_URL, switchRoom: true }], true);
   await vi.advanceTimersByTimeAsync(0);
   expect(oldRoom.isDestroyed).toBe(true);
-  expect(await visibleRoomCount).toBe(1);
+  expect(await whenRoomsCounted).toBe(1);
   expect(openRooms().map(({ page }) => page.url)).toEqual([AI_URL]);
   expect(showHome).not.toHaveBeenCalled();
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.AI);

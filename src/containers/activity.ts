@@ -117,8 +117,8 @@ export class Activity {
   begin(whenPlaceFree: Promise<unknown>): void {
     this.whenPlaceFree = whenPlaceFree;
     this.enter({ name: 'starting' });
-    this.inTurn(() => Promise.all([this.packageReady.promise, whenPlaceFree])).catch(() => {});
-    this.whenOpen = this.inTurn(() => this.withRetries(() => this.loadPage()));
+    this.runInTurn(() => Promise.all([this.packageReady.promise, whenPlaceFree])).catch(() => {});
+    this.whenOpen = this.runInTurn(() => this.withRetries(() => this.loadPage()));
     this.whenOpen.catch(() => {});
   }
 
@@ -140,7 +140,7 @@ export class Activity {
   }
 
   reopen(): Promise<Hooks> {
-    return this.inTurn(() => this.withRetries(() => this.loadPage()));
+    return this.runInTurn(() => this.withRetries(() => this.loadPage()));
   }
 
   /** Loads a new page and restores the state of the last one in it. */
@@ -155,7 +155,7 @@ export class Activity {
       onHang: why => this.bringBack && this.turns.length === 0 && this.losePage(why),
       onTakenAway: () => this.end('its view was taken away'),
       onReload: () =>
-        this.turns.length > 0 ? restoreState() : this.inTurn(() => this.withRetries(restoreState)),
+        this.turns.length > 0 ? restoreState() : this.runInTurn(() => this.withRetries(restoreState)),
     });
     this.enter({ name: 'starting', view });
     await this.carryOut(Hooks.LOAD, () => view.load(this.startParams));
@@ -195,7 +195,7 @@ export class Activity {
       this.enter({ name: 'ending', view: this.stage.view }, ContainerState.DESTROYED);
       // The activity ends within this turn, so that the next turn doesn't begin on a page that is about to go.
       const end = () => this.end(why, ContainerState.DESTROYED);
-      await this.inTurn(() => this.trigger(Hooks.DESTROY).finally(end));
+      await this.runInTurn(() => this.trigger(Hooks.DESTROY).finally(end));
     } else this.end(why, ContainerState.DESTROYED);
     return Hooks.DESTROY;
   }
@@ -234,7 +234,7 @@ export class Activity {
       if (name === 'starting' || name === 'ending') return this.close().then(() => Hooks.RESET);
       this.interrupt(why);
     }
-    return this.inTurn(() => this.change(Hooks.RESET));
+    return this.runInTurn(() => this.change(Hooks.RESET));
   }
 
   trigger(hook: Hooks, params?: Params): Promise<Hooks> {
@@ -269,7 +269,7 @@ export class Activity {
   // --- what comes while the page is busy
 
   /** Runs `work` after all earlier work has finished. Rejects without running it if it was cancelled meanwhile. */
-  async inTurn<T>(work: () => Promise<T>): Promise<T> {
+  async runInTurn<T>(work: () => Promise<T>): Promise<T> {
     const { cancelToken } = this;
     const previousTurn = this.turns.at(-1);
     const turn: Turn = { signals: [], done: createDeferred() };
@@ -309,10 +309,10 @@ export class Activity {
 
   /** Resumes the page, and sends it the signals that it has missed, without waiting for its report of the hook. */
   resume(): Promise<Hooks> {
-    return this.inTurn(() => {
-      const resumed = this.trigger(Hooks.RESUME);
+    return this.runInTurn(() => {
+      const whenResumed = this.trigger(Hooks.RESUME);
       this.deliver(this.missedSignals.splice(0));
-      return resumed;
+      return whenResumed;
     });
   }
 

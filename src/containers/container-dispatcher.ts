@@ -23,7 +23,7 @@ import type { Container } from './container';
 import type { ContainerConfig } from './container-config';
 import { type DispatchHook, executeHook } from './container-helpers';
 import type { ContainerRegister } from './container-register';
-import { commandDelivery, type Delivery, signalDelivery } from './delivery';
+import { createCommandDelivery, createSignalDelivery, type Delivery } from './delivery';
 import { ContainerTaskError } from './lent-view';
 import type { ClassSignal, SignalConsumeConfig } from './signals';
 
@@ -141,19 +141,20 @@ export class ContainerDispatcher {
     const isChange = signalType === ContainerSignalType.Update;
     if (isChange) config.changeToken = activity.expectChange();
     const cancelToken = config.changeToken ?? activity.cancelToken;
-    const fail = (error: unknown) => ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
+    const logFailure = (error: unknown) =>
+      ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
     let whenConsumed: Promise<void> | undefined;
     const consumeUnlessCancelled = () => {
       const opensOrChanges = isChange || signalType === ContainerSignalType.Bootstrap;
       if (opensOrChanges && cancelToken.cancelReason) activity.logDropped([signal], cancelToken.cancelReason);
       else {
-        whenConsumed = this.consumeSignal(config).catch(fail);
+        whenConsumed = this.consumeSignal(config).catch(logFailure);
         activity.onChangeBegun(cancelToken);
       }
     };
     const mayGoOn = await executeHook(this.hooks.beforeSignalHandled, config, consumeUnlessCancelled).catch(
       error => {
-        fail(error);
+        logFailure(error);
         activity.logDropped([signal], messageOf(error));
       },
     );
@@ -173,7 +174,7 @@ export class ContainerDispatcher {
     ContainerSetupLog.info(`发往容器信令（容器管理）: ${describe(config)}`);
     config.consumeResult = await this.consume(config, 'handleSignalConsume', async activity => {
       this.trace(config.signal, SignLogCode.ContainerInitSign);
-      await this.operate(config, activity, signalDelivery(config)).finally(() =>
+      await this.operate(config, activity, createSignalDelivery(config)).finally(() =>
         this.trace(config.signal, SignLogCode.ContainerLoadSign),
       );
     });
@@ -203,7 +204,7 @@ export class ContainerDispatcher {
     });
     const result = await this.consume(config, 'handleCommandConsume', activity => {
       ContainerSignalManagerLog.info('_dispatchCommandToContainer', JSON.stringify(data));
-      return this.operate(config, activity, commandDelivery(config));
+      return this.operate(config, activity, createCommandDelivery(config));
     });
     config.consumeResult = result;
     this.count(config);
@@ -258,7 +259,7 @@ export class ContainerDispatcher {
         }
         return activity.open(toStartParams(delivery.start), withRetries);
       case ContainerSignalType.Update:
-        return activity.inTurn(() => withRetries(() => activity.change(Hooks.UPDATE, delivery.update)));
+        return activity.runInTurn(() => withRetries(() => activity.change(Hooks.UPDATE, delivery.update)));
       default:
         throw new Error(`nobody knows signals of type ${signalType}`);
     }
@@ -312,12 +313,12 @@ export class ContainerDispatcher {
       const point = IAPMToolPointName.CONTAINER_COCOS_RETRY;
       apmTool._log2APMV2({ point, retryCount, name: ContainerName.courseContainer, retryResult });
     };
-    const restart = activity.loadPage();
-    await restart.then(
+    const whenRestarted = activity.loadPage();
+    await whenRestarted.then(
       () => report(1, '成功'),
       error => report(0, `失败 ${messageOf(error)}`),
     );
-    return restart;
+    return whenRestarted;
   }
 
   private async reopenActivity(config: SignalConsumeConfig, activity: Activity): Promise<void> {

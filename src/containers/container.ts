@@ -84,15 +84,15 @@ export class Container {
   // --- hooks; each resolves to its name, or rejects with a `ContainerTaskError` or `ActivityOver`
 
   bootstrapAsync({ params = {} }: HookOptions = {}): Promise<Hooks> {
-    return this.activity.inTurn(() => this.activity.trigger(Hooks.BOOTSTRAP, params));
+    return this.activity.runInTurn(() => this.activity.trigger(Hooks.BOOTSTRAP, params));
   }
 
   updateAsync({ params = {} }: HookOptions = {}): Promise<Hooks> {
-    return this.activity.inTurn(() => this.activity.change(Hooks.UPDATE, params));
+    return this.activity.runInTurn(() => this.activity.change(Hooks.UPDATE, params));
   }
 
   pauseAsync(): Promise<Hooks> {
-    return this.activity.inTurn(() => this.activity.trigger(Hooks.PAUSE));
+    return this.activity.runInTurn(() => this.activity.trigger(Hooks.PAUSE));
   }
 
   resumeAsync(): Promise<Hooks> {
@@ -131,7 +131,7 @@ export class Container {
       return;
     }
     this.recovery = createDeferred();
-    await this.activity.inTurn(() => this.sendRecovered(signals));
+    await this.activity.runInTurn(() => this.sendRecovered(signals));
     await this.recovery.promise;
   }
 

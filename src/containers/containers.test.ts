@@ -54,7 +54,7 @@ async function dispatch(...numbers: number[]): Promise<number> {
 
 async function runToEnd(work: Promise<unknown>): Promise<number> {
   let isDone = false;
-  const done = work.then(() => {
+  const whenDone = work.then(() => {
     isDone = true;
   });
   const pageCount = host.pages.length;
@@ -68,7 +68,7 @@ async function runToEnd(work: Promise<unknown>): Promise<number> {
     await vi.advanceTimersByTimeAsync(500);
     waitedMs += 500;
   }
-  await done;
+  await whenDone;
   return waitedMs;
 }
 
@@ -94,9 +94,9 @@ test('recover() resolves when the page of the container reports its end, not whe
 test('signals for recover() that come before the start reach the page ahead of all others', async () => {
   const container = course();
   await container.recover([{ n: 1 }]);
-  const started = container.start({});
+  const whenStarted = container.start({});
   container.receiveSignal([{ n: 2 }]);
-  await started;
+  await whenStarted;
   expect(host.received).toEqual(['BOOTSTRAP', 'signalRecover([{"n":1}])', 'receiveSignal([{"n":2}])']);
 });
 
@@ -144,25 +144,25 @@ test('an activity that is started and closed while the last one is still being d
 test('signals for a container that is starting are delivered together when it is active', async () => {
   const container = course();
   host.onHook = finishHooksExcept('BOOTSTRAP');
-  const started = container.start({ params: { uid: 1 } });
+  const whenStarted = container.start({ params: { uid: 1 } });
   container.receiveSignal([{ n: 1 }]);
   await vi.waitFor(() => expect(container.state).toBe('BOOTSTRAPPING'));
   container.receiveSignal([{ n: 2 }]);
   finishHook(host.pages[0]!, 'BOOTSTRAP');
-  expect(await started).toBe('BOOTSTRAP');
+  expect(await whenStarted).toBe('BOOTSTRAP');
   expect(host.received).toEqual(['BOOTSTRAP', 'receiveSignal([{"n":1},{"n":2}])']);
 });
 
 test('signals that still wait when their container is reset are dropped', async () => {
   const container = course();
   host.onHook = finishHooksExcept('LOAD');
-  const started = container.start({});
+  const whenStarted = container.start({});
   await vi.waitFor(() => expect(host.pages).toHaveLength(1));
   container.receiveSignal([{ n: 1 }]);
-  const reset = container.resetAsync();
+  const whenReset = container.resetAsync();
   container.receiveSignal([{ n: 2 }]);
   finishHook(host.pages[0]!, 'LOAD');
-  await Promise.all([started, reset]);
+  await Promise.all([whenStarted, whenReset]);
   await container.pauseAsync();
   container.receiveSignal([{ n: 3 }]);
   await container.resetAsync();
@@ -197,11 +197,11 @@ test.each<[string, Hooks[], number[]]>([
 
 test('a signal that closes a container which hangs while loading takes 2.5 seconds at most', async () => {
   host.onHook = finishHooksExcept('LOAD');
-  const started = dispatcher._handleSignalDispatch(signals(1));
+  const whenStarted = dispatcher._handleSignalDispatch(signals(1));
   await vi.waitFor(() => expect(host.pages).toHaveLength(1));
   expect(await dispatch(4)).toBeLessThanOrEqual(2500);
   expect(host.views.size).toBe(0);
-  await runToEnd(started);
+  await runToEnd(whenStarted);
 });
 
 test('a container page that reloads itself gets its start and its last update again', async () => {

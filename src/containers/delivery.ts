@@ -29,8 +29,8 @@ const LIFTED_MEMBERS = [
   'shareMap',
 ];
 
-export function signalDelivery({ signal, conf }: SignalConsumeConfig): Delivery {
-  const common = commonParams(signal, conf);
+export function createSignalDelivery({ signal, conf }: SignalConsumeConfig): Delivery {
+  const common = createCommonParams(signal, conf);
   const data = signal.data ?? {};
   // A member that the signal lacks must not hide the class's own, such as the id of the live room.
   const members = LIFTED_MEMBERS.filter(name => data[name] !== undefined).map(name => [name, data[name]]);
@@ -42,13 +42,13 @@ export function signalDelivery({ signal, conf }: SignalConsumeConfig): Delivery 
   };
 }
 
-export function commandDelivery({ commandData: data = {}, conf }: SignalConsumeConfig): Delivery {
+export function createCommandDelivery({ commandData: data = {}, conf }: SignalConsumeConfig): Delivery {
   const params = { ...data, ...containerProtocol._containerParamsFormat(data, 'command') };
   return { signal: data, start: { ...conf?.containerStartParams, ...params }, update: params };
 }
 
 /** Parameters that a container gets with every signal. */
-function commonParams(signal: Partial<ClassSignal>, conf: ContainerConfig | undefined): Params {
+function createCommonParams(signal: Partial<ClassSignal>, conf: ContainerConfig | undefined): Params {
   const params = {
     rootPath: conf?.rootPath,
     sourceType: conf?.sourceType,

@@ -21,7 +21,7 @@ import {
   sourceNameNoMap,
 } from '../vocabulary';
 import { getDiskSize } from './disk-space';
-import { CHECK_ZIP_MD5, FILE_SIZE_CHECKER, wrongDigestMessage } from './package-checks';
+import { CHECK_ZIP_MD5, describeWrongDigest, FILE_SIZE_CHECKER } from './package-checks';
 
 export interface TaskSettings {
   /** Milliseconds without data after which a request fails. At most `SILENCE_LIMIT_MS` is used. */
@@ -218,7 +218,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
       CoursewareLog.error('[DownloadTask] handleZipReady ZIP MD5 check failed');
       this.recordError(
         DownloadErrorEnum.ProgramError,
-        wrongDigestMessage(this.item.fullPath, this.digest, detail),
+        describeWrongDigest(this.item.fullPath, this.digest, detail),
       );
       return;
     }

@@ -41,8 +41,8 @@ export async function CHECK_ZIP_MD5(path: string, md5: string | undefined): Prom
   const actualDigest = await heavyWork.run('digest', path).catch(() => 'error');
   return actualDigest === md5
     ? GOOD
-    : { status: ICheckerStatus.NOEQUAL, message: wrongDigestMessage(path, md5, actualDigest) };
+    : { status: ICheckerStatus.NOEQUAL, message: describeWrongDigest(path, md5, actualDigest) };
 }
 
-export const wrongDigestMessage = (path: string, expected: string | undefined, actual: string) =>
+export const describeWrongDigest = (path: string, expected: string | undefined, actual: string) =>
   `MD5校验失败：${expected}!== ${actual} (${path})`;

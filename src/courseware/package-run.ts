@@ -157,7 +157,7 @@ export class PackageRun {
     this.totalDone = this.total;
     const lessonId = this.config.curResourceId ?? '';
     for (const result of results) theme._cacheThemeConfig(lessonId, result);
-    const allDoneList = [...results.map(passedItem), ...errors.map(failedItem)];
+    const allDoneList = [...results.map(toPassedItem), ...errors.map(toFailedItem)];
     this.reportProgress(IFEDownloadEventType.download, { step: cacheStepOf(results), allDoneList });
     if (this.config.markPoint) {
       const duration = Date.now() - this.startTime;
@@ -236,14 +236,14 @@ export class PackageRun {
   }
 }
 
-const passedItem = ({ targetUnzipPath, extData, tid }: ReadyPackage): AllDoneItem => ({
+const toPassedItem = ({ targetUnzipPath, extData, tid }: ReadyPackage): AllDoneItem => ({
   path: targetUnzipPath,
   sourceType: extData.sourceType,
   tid,
   status: ISignalResourceInterceptStatus.PASS,
 });
 
-const failedItem = ({ targetPath, extData, tid, error }: FailedPackage): AllDoneItem => ({
+const toFailedItem = ({ targetPath, extData, tid, error }: FailedPackage): AllDoneItem => ({
   path: targetPath,
   sourceType: extData.sourceType,
   tid,

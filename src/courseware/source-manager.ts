@@ -60,7 +60,7 @@ const CLEANUP_KEPT_DAYS = 7;
 /** Kept free for the next classes, for downloaded lessons and for other programs. */
 const SPARE_MEGABYTES = 5000;
 
-const folderPath = (...names: string[]) => join(...names) + sep;
+const joinFolderPath = (...names: string[]) => join(...names) + sep;
 const typeOf = ({ extData }: ReadyPackage) => extData.sourceType;
 /** Deletes a folder in the download process, because its thousands of files would block the main process. */
 const removeFolder = (path: string): Promise<void> => heavyWork.run('remove', path);
@@ -160,16 +160,16 @@ export class SourceManager {
 
   /** Puts the HD packages into the game engine, where the lesson's layout wants copies. */
   async handleCocosAsset(results: readonly ReadyPackage[], lessonId: LessonId): Promise<void> {
-    const engine = results.find(result => typeOf(result) === COCOS);
-    if (!engine || !this.layoutOf(lessonId).hdSourceCopy) return;
+    const gameEngine = results.find(result => typeOf(result) === COCOS);
+    if (!gameEngine || !this.layoutOf(lessonId).hdSourceCopy) return;
     await handleHDSource(
       results.filter(result => isHD(typeOf(result))),
-      engine,
+      gameEngine,
     );
   }
 
   makeHDPath(lessonId: LessonId): string {
-    return folderPath(this.lecturePath, String(lessonId), `${HD}_${lessonId}`);
+    return joinFolderPath(this.lecturePath, String(lessonId), `${HD}_${lessonId}`);
   }
 
   /**
@@ -216,7 +216,7 @@ export class SourceManager {
       // Resources that belong to no question lie beside the questions' folders, because pages look for them there.
       isShared: isBundle || (isSplit && !tid),
       targetUnzipPath,
-      sourceRootPath: isSplit ? folderPath(this.lecturePath, id) : targetUnzipPath,
+      sourceRootPath: isSplit ? joinFolderPath(this.lecturePath, id) : targetUnzipPath,
       resourceSplitConfig: Boolean(layout.reSourceSplit),
     });
   }
@@ -228,15 +228,15 @@ export class SourceManager {
     const isQuestions = sourceType === H5SOURCE && reSourceSplit;
     const ownPath = isSource(sourceType) ? sourceRootPath : targetUnzipPath;
     return {
-      path: isQuestions ? this.h5Root(id) : ownPath,
+      path: isQuestions ? this.h5RootOf(id) : ownPath,
       sourceTypeName,
       sourceType,
       resourceSplitConfig: sourceType === H5SOURCE ? Boolean(reSourceSplit) : resourceSplitConfig,
     };
   }
 
-  private h5Root(id: string): string {
-    return folderPath(this.lecturePath, id, String(H5SOURCE));
+  private h5RootOf(id: string): string {
+    return joinFolderPath(this.lecturePath, id, String(H5SOURCE));
   }
 
   private containerOf(type: number, paths: LessonPaths, id: string): ContainerPackage {
@@ -245,13 +245,13 @@ export class SourceManager {
     const resourceFolder = resourceType === undefined ? undefined : paths[resourceType]?.path;
     const containerName = queryContainerNameByType(type);
     if (!isCocos(type)) {
-      const siblingFolder = resourceType === undefined ? '' : folderPath(dirname(entry.path));
+      const siblingFolder = resourceType === undefined ? '' : joinFolderPath(dirname(entry.path));
       return { ...entry, resourcePath: resourceFolder || siblingFolder, containerName };
     }
     const { hdSourceCopy, reSourceSplit } = this.layoutOf(id);
     return {
       ...entry,
-      resourcePath: resourceFolder || (reSourceSplit ? this.h5Root(id) : ''),
+      resourcePath: resourceFolder || (reSourceSplit ? this.h5RootOf(id) : ''),
       containerName,
       ...(paths[HD] && { hdSourcePath: paths[HD].path }),
       hdSourceCopy: Boolean(hdSourceCopy),

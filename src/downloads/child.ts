@@ -30,7 +30,7 @@ const threadTasks = {
  */
 const unfinishedPaths = new Set<string>();
 
-function processTasks(thread: RemoteTasks<typeof threadTasks>) {
+function createProcessTasks(thread: RemoteTasks<typeof threadTasks>) {
   return {
     async transfer(request: TransferRequest, context: TaskContext<TransferReport>) {
       const partialPath = join(request.folder, request.partialName);
@@ -49,7 +49,7 @@ function processTasks(thread: RemoteTasks<typeof threadTasks>) {
     clear: (request: ClearRequest) => thread.run('clear', request),
   };
 }
-export type HeavyTasks = ReturnType<typeof processTasks>;
+export type HeavyTasks = ReturnType<typeof createProcessTasks>;
 
 if (isMainThread) {
   // The client may end at any moment, even before this listener is there.
@@ -64,7 +64,7 @@ if (isMainThread) {
     console.error(error);
     process.exit(1);
   });
-  serveTasks(connectionTo(process), processTasks(new RemoteTasks(thread)));
+  serveTasks(connectionTo(process), createProcessTasks(new RemoteTasks(thread)));
 } else {
   serveTasks(parentPort!, threadTasks);
 }

@@ -55,7 +55,7 @@ export interface FileDownloadOptions {
   /** MD5 that the file must have. With it, what an earlier download has left is used. */
   digest?: string;
   /** Neither the address nor one that it leads to may be plain http. */
-  onlyHttps?: boolean;
+  isHttpsOnly?: boolean;
   /** The address has the host that the CDN fallback has chosen, so it isn't asked again. */
   isHostChosen?: boolean;
 }
@@ -103,9 +103,9 @@ export class Downloader extends Events<DownloadEvents> {
   /** When the last bytes came, or were asked for. */
   private quietSince = 0;
   /** Milliseconds for which the last requests in a row have waited in vain for a byte. */
-  private silentFor = 0;
+  private silentMs = 0;
   /** Milliseconds for which the last requests in a row have failed because the network is lost. */
-  private offlineFor = 0;
+  private offlineMs = 0;
   /** ETag or date of the server's file to which the partial file on the disk belongs. */
   private validator: string | undefined;
 
@@ -211,21 +211,21 @@ export class Downloader extends Events<DownloadEvents> {
     const canResume = isLarge && this.isResumable();
     const canRepeat = retry && (kind === 'network' || kind === 'refused');
     if (kind === 'offline' || canRepeat || (kind === 'network' && (canResume || !isInNetwork()))) {
-      if (this.offlineFor >= recoveryLimit) return false;
-      this.offlineFor += OFFLINE_RETRY_DELAY_MS + (kind === 'offline' ? Math.min(quietMs, MAX_LOOKUP_MS) : 0);
+      if (this.offlineMs >= recoveryLimit) return false;
+      this.offlineMs += OFFLINE_RETRY_DELAY_MS + (kind === 'offline' ? Math.min(quietMs, MAX_LOOKUP_MS) : 0);
       await sleep(OFFLINE_RETRY_DELAY_MS);
       return true;
     }
     if (kind !== 'timeout' || reconnectAfter === undefined) return false;
     // For the rest of the time the computer was asleep.
-    this.silentFor += Math.min(quietMs, reconnectAfter + this.silentFor);
-    if (this.silentFor >= timeout) return false;
+    this.silentMs += Math.min(quietMs, reconnectAfter + this.silentMs);
+    if (this.silentMs >= timeout) return false;
     this.emit('silent', Math.round(quietMs));
     return true;
   }
 
   private createRequest(url: string): TransferRequest {
-    const { fileName, override, digest, headers, onlyHttps, progressThrottle, reconnectAfter, timeout } =
+    const { fileName, override, digest, headers, isHttpsOnly, progressThrottle, reconnectAfter, timeout } =
       this.options;
     return {
       url,
@@ -234,11 +234,11 @@ export class Downloader extends Events<DownloadEvents> {
       override,
       partialName: this.partialName,
       headers,
-      onlyHttps,
+      isHttpsOnly,
       digest,
       validator: this.validator,
       progressInterval: progressThrottle,
-      silenceLimit: reconnectAfter === undefined ? timeout : reconnectAfter + this.silentFor,
+      silenceLimit: reconnectAfter === undefined ? timeout : reconnectAfter + this.silentMs,
     };
   }
 
@@ -258,6 +258,6 @@ export class Downloader extends Events<DownloadEvents> {
     // Bytes that come once more, from a server that can't go on where it was, don't count.
     if (downloaded <= this.receivedBytes) return;
     this.receivedBytes = downloaded;
-    [this.silentFor, this.offlineFor, this.quietSince] = [0, 0, performance.now()];
+    [this.silentMs, this.offlineMs, this.quietSince] = [0, 0, performance.now()];
   }
 }

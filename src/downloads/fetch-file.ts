@@ -16,9 +16,9 @@ export async function fetchFile(
   const context = { report: () => {}, signal };
   // What comes here runs in the service's pages. A server may lead on to plain http, where anybody in the same network could
   // change it.
-  const onlyHttps = url.startsWith('https:');
+  const isHttpsOnly = url.startsWith('https:');
   try {
-    await transfer({ url, folder, fileName, partialName, override: true, onlyHttps }, context);
+    await transfer({ url, folder, fileName, partialName, override: true, isHttpsOnly }, context);
   } finally {
     await rm(join(folder, partialName), { force: true });
   }

@@ -70,6 +70,6 @@ test.each(['127.0.0.1', 'hidden.test'])('a redirect to a program nearby is not f
 });
 
 test('a file that has to come over https is not requested over http', async () => {
-  await expect(request({ onlyHttps: true })).rejects.toThrow('over https');
+  await expect(request({ isHttpsOnly: true })).rejects.toThrow('over https');
   expect(requests).toHaveLength(0);
 });

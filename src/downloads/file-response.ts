@@ -86,7 +86,7 @@ async function send(
   };
   let url = new URL(request.url);
   for (let redirectCount = 0; ; redirectCount += 1) {
-    if (request.onlyHttps && url.protocol !== 'https:')
+    if (request.isHttpsOnly && url.protocol !== 'https:')
       throw new TransferError('refused', 'the file does not come over https');
     const response = await httpRequest(url, {
       dispatcher,

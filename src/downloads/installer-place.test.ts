@@ -3,13 +3,13 @@ import { expect, test } from 'vitest';
 import { fakeShell } from '../../test/support/fake-shell';
 import { localData } from '../base/store/local-data';
 import { LocalDataKey } from '../vocabulary';
-import { chooseInstallerPath, storedInstallerPath } from './installer-place';
+import { chooseInstallerPath, readInstallerPath } from './installer-place';
 
 const downloadsFolder = fakeShell.application.getPath('downloads');
 
 test('storedInstallerPath ignores every stored path that the client has not chosen for an installer', () => {
   const chosenPath = chooseInstallerPath();
-  expect(storedInstallerPath()).toBe(chosenPath);
+  expect(readInstallerPath()).toBe(chosenPath);
   const foreignPaths = [
     '/bin/sh',
     join(downloadsFolder, 'tool.exe'),
@@ -20,6 +20,6 @@ test('storedInstallerPath ignores every stored path that the client has not chos
   ];
   for (const path of foreignPaths) {
     localData.set(LocalDataKey.INSTALLER, path);
-    expect(storedInstallerPath()).toBeUndefined();
+    expect(readInstallerPath()).toBeUndefined();
   }
 });

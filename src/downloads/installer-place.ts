@@ -8,11 +8,11 @@ import type { FileDownloadOptions } from './downloader';
 
 const INSTALLER_SUFFIX = 'Update.exe';
 
-const installerFolder = () => normalize(application.getPath('downloads'));
+const getInstallerFolder = () => normalize(application.getPath('downloads'));
 
 /** Where the page puts the installer. */
 export function chooseInstallerPath(): string {
-  const path = join(installerFolder(), runtimeConfig.appName + INSTALLER_SUFFIX);
+  const path = join(getInstallerFolder(), runtimeConfig.appName + INSTALLER_SUFFIX);
   localData.set(LocalDataKey.INSTALLER, path);
   return path;
 }
@@ -27,8 +27,8 @@ export const installerByPage = { url: '' };
  * The download survives a silent server, a broken connection and a short loss of the network (times in milliseconds): if
  * it failed, the next one would begin with the first byte.
  */
-export const installerOptions = (): FileDownloadOptions => ({
-  onlyHttps: runtimeConfig.appHost.startsWith('https:'),
+export const createInstallerOptions = (): FileDownloadOptions => ({
+  isHttpsOnly: runtimeConfig.appHost.startsWith('https:'),
   timeout: 60_000,
   reconnectAfter: 10_000,
   recoveryLimit: 30_000,
@@ -36,7 +36,7 @@ export const installerOptions = (): FileDownloadOptions => ({
 });
 
 /** Pages can write the stored path: it counts only for a file that lies where installers are put. */
-export function storedInstallerPath(): string | undefined {
+export function readInstallerPath(): string | undefined {
   const path = normalize(String(localData.get(LocalDataKey.INSTALLER) ?? ''));
-  return dirname(path) === installerFolder() && path.endsWith(INSTALLER_SUFFIX) ? path : undefined;
+  return dirname(path) === getInstallerFolder() && path.endsWith(INSTALLER_SUFFIX) ? path : undefined;
 }

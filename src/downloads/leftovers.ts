@@ -37,10 +37,10 @@ export async function clearLeftovers(request: ClearRequest): Promise<void> {
   const zipPaths = await listPaths(zipsFolder, 'file', true);
   const candidates = [...zipPaths, ...(await findUnusedLessons(lessonsFolder, usedPaths))];
   const ages = new Map<string, number>();
-  for (const path of candidates) if (!usedPaths.includes(path)) ages.set(path, await ageInDays(path));
+  for (const path of candidates) if (!usedPaths.includes(path)) ages.set(path, await measureAgeDays(path));
   for (const [path] of [...ages].sort(([, a], [, b]) => b - a)) {
     // Read again, because the student may have opened the lesson meanwhile.
-    const ageDays = await ageInDays(path);
+    const ageDays = await measureAgeDays(path);
     const isOld =
       ageDays > expiredDays ||
       (ageDays > keptDays && (await freeMegabytes(dirname(path))) <= request.neededMegabytes);
@@ -64,7 +64,7 @@ async function clearUnfinished(folder: string, depth: number): Promise<void> {
   for (const path of await listPaths(folder, 'folder')) {
     if (!UNFINISHED_SUFFIXES.some(suffix => path.endsWith(suffix))) {
       if (depth > 1) await clearUnfinished(path, depth - 1);
-    } else if ((await ageInDays(path)) > UNFINISHED_DAYS) {
+    } else if ((await measureAgeDays(path)) > UNFINISHED_DAYS) {
       await rm(path, { recursive: true, force: true }).catch(() => {});
     }
   }
@@ -79,7 +79,7 @@ async function listPaths(folder: string, kind: 'file' | 'folder', recursive = fa
 }
 
 /** Days since the last change; 0 if the file or folder has gone. */
-async function ageInDays(path: string): Promise<number> {
+async function measureAgeDays(path: string): Promise<number> {
   const stats = await stat(path).catch(() => undefined);
   return stats ? (Date.now() - stats.mtimeMs) / DAY_MS : 0;
 }

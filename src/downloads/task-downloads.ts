@@ -181,15 +181,15 @@ export class BatchTaskDownloader {
   ): Promise<PromiseSettledResult<TaskAnswer>[]> {
     const statsByTask = new Map<TaskDownloadRequest, TransferStats>();
     return settleAll(tasks, task => {
-      const listenerFor = (event: 'onStart' | 'onProgress' | 'onSkip') => (stats: TransferStats) => {
+      const createListener = (event: 'onStart' | 'onProgress' | 'onSkip') => (stats: TransferStats) => {
         statsByTask.set(task, stats);
         progressCallback(progressOf([...statsByTask.values()], tasks.length));
         task.callbacks?.[event]?.(stats);
       };
       const listeners = {
-        onStart: listenerFor('onStart'),
-        onProgress: listenerFor('onProgress'),
-        onSkip: listenerFor('onSkip'),
+        onStart: createListener('onStart'),
+        onProgress: createListener('onProgress'),
+        onSkip: createListener('onSkip'),
       };
       return this.single.startDownload({ ...task, callbacks: { ...task.callbacks, ...listeners } });
     });

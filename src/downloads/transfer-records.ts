@@ -12,7 +12,7 @@ export interface TransferRequest {
   partialName: string;
   headers?: Record<string, string>;
   /** The file and all redirects on the way to it have to use https. For files that will be run. */
-  onlyHttps?: boolean;
+  isHttpsOnly?: boolean;
   /** Fails when nothing arrives for so long. Milliseconds. */
   silenceLimit?: number;
   /** Milliseconds between two progress reports. */

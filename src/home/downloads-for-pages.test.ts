@@ -7,8 +7,8 @@ import { windowAdapter } from './window-adapter';
 vi.mock('../courseware/offline/downloaded-lessons', () => ({
   DownloadedLessons: class {
     constructor(private readonly needs: { send(channel: string, message: unknown): void }) {}
-    async startDownload(lesson: string) {
-      this.needs.send('news', lesson);
+    async startDownload(lessonId: string) {
+      this.needs.send('news', lessonId);
     }
   },
 }));
@@ -17,16 +17,16 @@ test('the home page hears of all downloads once, and a page over it as soon as i
   const { page: home } = new FakeWindow({ width: 1280, height: 800 });
   vi.spyOn(windowAdapter, 'beforeClassMainWindow').mockReturnValue({ page: home } as never);
   const pageAbove = new FakePage('view', {});
-  const startDownload = (page: Page, lesson: string) =>
+  const startDownload = (page: Page, lessonId: string) =>
     downloadsForPages.startDownload(
       { page, reply: (...message) => page.send(...message) } as MessageEvent,
-      lesson,
+      lessonId,
     );
   startDownload(home, 'a');
   startDownload(pageAbove, 'b');
   startDownload(home, 'c');
   pageAbove.end();
   startDownload(home, 'd');
-  const lessonsSentTo = ({ sent }: FakePage) => sent.map(([, lesson]) => lesson).join('');
+  const lessonsSentTo = ({ sent }: FakePage) => sent.map(([, lessonId]) => lessonId).join('');
   expect([home, pageAbove].map(lessonsSentTo)).toEqual(['abcd', 'bc']);
 });

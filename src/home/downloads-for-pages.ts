@@ -33,7 +33,7 @@ function createDownloadedLessons(): DownloadedLessons {
       apmTool._log2APMV2({ point: 'lecture_download_metrics', ...figures, cpu, memory });
     },
   });
-  globalEventHub.on(IAppGlobalEventEnumV2.APP_LOGIN, () => lessons.studentSignedIn());
+  globalEventHub.on(IAppGlobalEventEnumV2.APP_LOGIN, () => lessons.scanForCurrentStudent());
   globalEventHub.on(IAppGlobalEventEnumV2.APP_QUIT, () => lessons.setAllStop());
   // When the system ends the client, APP_WILL_QUIT comes before APP_QUIT, and ends the download process. The lessons
   // are stopped at the same time, so that they don't count as failed.

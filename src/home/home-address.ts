@@ -32,7 +32,7 @@ export function pageListURL(argv: readonly string[]): HomePageList {
   return {
     launch: renderProtocol.launch_new,
     offline: runtimeConfig.appOfflineMainHome,
-    online: getOnlineURL() + launchQuery(link),
+    online: getOnlineURL() + readLaunchQuery(link),
   };
 }
 
@@ -45,7 +45,7 @@ export function isLaunchLink(argument: string): boolean {
  * What a launch link adds to the home address: "&" and its query, or nothing. Any web page can open such a link. A query with a
  * mark of the request chain is dropped, because the chain would load another page or file in place of the home page.
  */
-function launchQuery(link = ''): string {
+function readLaunchQuery(link = ''): string {
   const query = link.split('?')[1] ?? '';
   const hasMark = query.includes(NEED_REDIRECT) || splitAtToken(query) !== null;
   return query && !hasMark ? `&${query}` : '';

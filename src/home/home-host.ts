@@ -11,7 +11,11 @@ const TOO_LONG_STATUSES = [400, 413, 431];
 /** The status with which the home page's host answers; infinite if it doesn't. */
 export async function requestHomeStatus(withCookies: boolean): Promise<number> {
   try {
-    const answer = await network.request({ url: homeURL(), timeout: ANSWER_LIMIT_MS, cookies: withCookies });
+    const answer = await network.request({
+      url: createHomeURL(),
+      timeout: ANSWER_LIMIT_MS,
+      cookies: withCookies,
+    });
     await answer.body?.cancel();
     return answer.status;
   } catch {
@@ -19,7 +23,7 @@ export async function requestHomeStatus(withCookies: boolean): Promise<number> {
   }
 }
 
-const homeURL = () => swapHost(getOnlineURL());
+const createHomeURL = () => swapHost(getOnlineURL());
 
 /**
  * Deletes the home page's cookies, except the session, if its host refuses requests because of them. Any host below the
@@ -29,7 +33,7 @@ export async function forgetRefusedCookies(): Promise<void> {
   const areCookiesRefused =
     TOO_LONG_STATUSES.includes(await requestHomeStatus(true)) && (await requestHomeStatus(false)) < 400;
   if (!areCookiesRefused) return;
-  const url = homeURL();
+  const url = createHomeURL();
   for (const { name } of await shellCookies.get(url)) {
     if (name !== SESSION_COOKIE) await shellCookies.remove(url, name);
   }

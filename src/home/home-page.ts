@@ -13,7 +13,7 @@ import { baseCheckWork } from '../monitoring/system/network-check';
 import type { Page, Unsubscribe, Window } from '../shell/types';
 import { isLaunchWindow } from '../windows/launch-window';
 import { lacksParts } from '../windows/page-content';
-import { studentsWindows } from '../windows/tool-windows';
+import { listStudentsWindows } from '../windows/tool-windows';
 import { isErrorPage, isFallbackPage, isOfflineHome } from './home-address';
 import { forgetRefusedCookies, requestHomeStatus } from './home-host';
 import { watchArrival } from './page-arrival';
@@ -256,7 +256,7 @@ const reloadHomePage = () =>
  */
 const isClassroomOpen = () =>
   appState.getState(STATE.HOME.IS_BEFORE_CLASS_FINISH_LOAD) &&
-  studentsWindows().filter(window => !isLaunchWindow(window)).length > 1;
+  listStudentsWindows().filter(window => !isLaunchWindow(window)).length > 1;
 
 const isHomeReachable = async () => (await requestStatusOutsideClass()) < 400;
 

@@ -9,7 +9,7 @@ import { SESSION_COOKIE, TIPS } from '../vocabulary';
 import { windowAdapter } from './window-adapter';
 
 /** Origin of the page in the home window, or of the home page that it would show. */
-function homeOrigin(): string {
+function getHomeOrigin(): string {
   const url = windowAdapter.beforeClassMainWindow()?.page.url ?? '';
   const origin = URL.canParse(url) ? new URL(url).origin : 'null';
   return origin === 'null' ? runtimeConfig.appHost : origin;
@@ -30,21 +30,21 @@ export class SessionHandle {
   constructor(private readonly cookies = shellCookies) {}
 
   /** Without a value, the session is taken from the home page's cookies. */
-  async handleLogined(value: string): Promise<true> {
-    this.updateCookie(`${SESSION_COOKIE}=${value || (await this.readHomeSession())}`);
+  async handleLogined(sessionId: string): Promise<true> {
+    this.updateCookie(`${SESSION_COOKIE}=${sessionId || (await this.readHomeSession())}`);
     return true;
   }
 
   updateCookie(text: string): void {
     APPInitLog.debug('UPDATE COOKIE', [...pairsOf(text).keys()]);
-    const current = appState.getState(STATE.USER.COOKIE);
-    const merged = current ? mergeCookieText(current, text) : text;
-    appState.setState(STATE.USER.COOKIE, merged);
-    APPInitLog.debug('NEW COOKIE', [...pairsOf(merged).keys()]);
+    const currentText = appState.getState(STATE.USER.COOKIE);
+    const mergedText = currentText ? mergeCookieText(currentText, text) : text;
+    appState.setState(STATE.USER.COOKIE, mergedText);
+    APPInitLog.debug('NEW COOKIE', [...pairsOf(mergedText).keys()]);
   }
 
   private async readHomeSession(): Promise<string> {
-    const origin = homeOrigin();
+    const origin = getHomeOrigin();
     const sessionCookie = await findSessionCookie(origin, this.cookies);
     if (!sessionCookie?.value) APPInitLog.error(`本次登录未找到cookie, origin=${origin}`);
     return sessionCookie?.value ?? '';
@@ -70,7 +70,7 @@ function pairsOf(text: string): Map<string, string> {
 }
 
 /** Sets the session cookie so that it is also sent with requests from pages of other sites, such as the classroom's. */
-export async function handleSameSite(origin = homeOrigin(), cookies = shellCookies): Promise<void> {
+export async function handleSameSite(origin = getHomeOrigin(), cookies = shellCookies): Promise<void> {
   const isCoreSite = CORE_DOMAIN.some(core => siteOf(core) === siteOf(origin));
   const sessionCookie = await findSessionCookie(isCoreSite ? CORE_DOMAIN[1] : origin, cookies);
   APPInitLog.debug(

@@ -18,7 +18,7 @@ const LOOPBACK = '127.0.0.1';
  * The "Host" header must name this computer. Otherwise a website whose name resolves to it (DNS rebinding) could read
  * the files as its own.
  */
-const LOOPBACK_HOST = /^(127\.0\.0\.1|localhost)(:\d+)?$/i;
+const LOOPBACK_HOST_PATTERN = /^(127\.0\.0\.1|localhost)(:\d+)?$/i;
 const SERVED_FOLDERS = [...LOCAL_RESOURCE_FOLDERS.map(([, folder]) => folder), TEMP_SUB_PATH_ENUM.LECTURE];
 const LAST_PORT = 65_535;
 const RESTART_DELAY_MS = 200;
@@ -64,7 +64,9 @@ export class LocalHttpServer {
   /** Whether the address is one of this server's. */
   serves({ host }: URL): boolean {
     return (
-      Boolean(this.server?.listening) && LOOPBACK_HOST.test(host) && host.endsWith(`:${this.defaultPort}`)
+      Boolean(this.server?.listening) &&
+      LOOPBACK_HOST_PATTERN.test(host) &&
+      host.endsWith(`:${this.defaultPort}`)
     );
   }
 
@@ -96,7 +98,8 @@ export class LocalHttpServer {
 async function serveFile(root: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const url = request.url ?? '/';
   for (const [name, value] of Object.entries(coursewareHeaders(url))) response.setHeader(name, value);
-  const filePath = LOOPBACK_HOST.test(request.headers.host ?? '') && findFile(root, url.split('?', 1)[0]!);
+  const filePath =
+    LOOPBACK_HOST_PATTERN.test(request.headers.host ?? '') && findFile(root, url.split('?', 1)[0]!);
   if (!filePath || !SERVED_FOLDERS.some(folder => isWithin(join(root, folder), filePath)))
     return void response.writeHead(404).end();
   const { size } = await stat(filePath);

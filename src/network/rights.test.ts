@@ -5,7 +5,7 @@ import { localData } from '../base/store/local-data';
 import { APP_USER_LOCAL_TEMP_PATH, apis, endpoints, runtimeConfig, STATIC_PATH } from '../config';
 import type { Page } from '../shell/types';
 import type { ActionKind, Right } from '../vocabulary/contracts/channel';
-import { cookiesFor, mayCall, mayReach, noteOpener, roleOf } from './rights';
+import { cookieRuleFor, mayCall, mayReach, noteOpener, roleOf } from './rights';
 import { ruleStore } from './rules/double-cloud-core';
 
 const urlBelow = (folder: string, name: string) => pathToFileURL(`${folder}/${name}`).href;
@@ -93,7 +93,7 @@ test('a page cannot change or close a page that has more rights', () => {
 
 test("only courseware gets no cookies of other companies' sites by the client's requests", () => {
   const sites = [HOME, STRANGER];
-  const gets = [HOME, GUEST, PACKAGE].map(url => sites.map(cookiesFor(openPage(url, 'view'))));
+  const gets = [HOME, GUEST, PACKAGE].map(url => sites.map(cookieRuleFor(openPage(url, 'view'))));
   expect(gets).toEqual([
     [true, true],
     [true, true],

@@ -24,7 +24,7 @@ import {
   isClientPage,
   isFetchedPage,
   isOnlinePage,
-  isServicePage,
+  isOwnPage,
   originOf,
   trustedOrigins,
 } from './rights/service-pages';
@@ -140,7 +140,7 @@ export function roleOf(sender: Sender | Page): Role {
 
 /** A frame's role, by its address and those of the pages around it. */
 export function roleOfFrame(...addresses: string[]): 'guest' | 'courseware' | 'stranger' {
-  if (!addresses.every(isServicePage)) return 'stranger';
+  if (!addresses.every(isOwnPage)) return 'stranger';
   return addresses.some(isFetchedPage) ? 'courseware' : 'guest';
 }
 
@@ -181,7 +181,7 @@ export const mayReach = (sender: Sender, page: Page, call: string): boolean =>
   isGranted(roleOf(sender), 'reaches', roleOf(page), call, sender);
 
 /** Which addresses get the student's cookies when the client requests them on behalf of the sender. */
-export const cookiesFor = (sender: Sender): ((address: string) => boolean) =>
+export const cookieRuleFor = (sender: Sender): ((address: string) => boolean) =>
   RIGHTS[roleOf(sender)].signsIn ?? (() => false);
 
 /**

@@ -33,7 +33,7 @@ beforeEach(() => {
   requests = [];
 });
 
-const matchedSwitch = (value: unknown) => ({ match: 1, val: JSON.stringify(value) });
+const createMatchedSwitch = (value: unknown) => ({ match: 1, val: JSON.stringify(value) });
 
 /** A run of the client over the store that earlier runs have left. */
 function startRun({ forcedSwitches = {}, uid = 'u1' } = {}) {
@@ -56,9 +56,9 @@ function startRun({ forcedSwitches = {}, uid = 'u1' } = {}) {
 
 test('only some gray switches keep their value after a restart', async () => {
   answers.switches = {
-    [OSKAL_KEY.PC_BW_MANAGER]: matchedSwitch(1),
-    [OSKAL_KEY.PC_ZOZODAD_REFACTOR]: matchedSwitch(1),
-    [OSKAL_KEY.DISABLED_AI]: matchedSwitch(0),
+    [OSKAL_KEY.PC_BW_MANAGER]: createMatchedSwitch(1),
+    [OSKAL_KEY.PC_ZOZODAD_REFACTOR]: createMatchedSwitch(1),
+    [OSKAL_KEY.DISABLED_AI]: createMatchedSwitch(0),
   };
   await startRun().whenLogin('u1');
 
@@ -69,8 +69,8 @@ test('only some gray switches keep their value after a restart', async () => {
 });
 
 test.each([
-  ['a number', matchedSwitch(2), 2],
-  ['a record', matchedSwitch({ a: 1 }), { a: 1 }],
+  ['a number', createMatchedSwitch(2), 2],
+  ['a record', createMatchedSwitch({ a: 1 }), { a: 1 }],
   ['not for this user', { match: 0, val: '1' }, 0],
   ['missing', undefined, 0],
   ['no JSON', { match: 1, val: '{' }, 0],
@@ -98,13 +98,13 @@ test('a failed fetch changes nothing and is not repeated for the same user', asy
 test('an answer that comes late changes nothing for the student who has signed in since', async () => {
   const control = startRun();
   const { promise: heldUntil, resolve: releaseAnswer } = createDeferred();
-  const switchesWith = (value: number) => ({
-    [OSKAL_KEY.DISABLED_AI]: matchedSwitch(value),
-    [OSKAL_KEY.ZOZODAD_OPTIMIZE]: matchedSwitch(value),
+  const createSwitches = (value: number) => ({
+    [OSKAL_KEY.DISABLED_AI]: createMatchedSwitch(value),
+    [OSKAL_KEY.ZOZODAD_OPTIMIZE]: createMatchedSwitch(value),
   });
-  answers = { ...answers, switches: switchesWith(0), heldUntil };
+  answers = { ...answers, switches: createSwitches(0), heldUntil };
   const lateLogin = control.whenLogin('u1');
-  answers = { ...answers, switches: switchesWith(1), heldUntil: undefined };
+  answers = { ...answers, switches: createSwitches(1), heldUntil: undefined };
   await control.whenLogin('u2');
   releaseAnswer();
   await lateLogin;
@@ -113,7 +113,7 @@ test('an answer that comes late changes nothing for the student who has signed i
 });
 
 test('a forced value wins over every other', async () => {
-  answers.switches = { [OSKAL_KEY.PC_BW_MANAGER]: matchedSwitch(0) };
+  answers.switches = { [OSKAL_KEY.PC_BW_MANAGER]: createMatchedSwitch(0) };
   const control = startRun({ forcedSwitches: { [OSKAL_KEY.PC_BW_MANAGER]: 7 } });
   await control.whenLogin('u1');
   expect(control.queryGrayConfig(OSKAL_KEY.PC_BW_MANAGER)).toBe(7);
@@ -121,7 +121,7 @@ test('a forced value wins over every other', async () => {
 });
 
 test('all parts of the in-class optimisation are on if it is open, whatever the service says of them', async () => {
-  answers.switches = { [OSKAL_KEY.ZOZODAD_OPTIMIZE]: matchedSwitch({ open: 1, preDownload: 0 }) };
+  answers.switches = { [OSKAL_KEY.ZOZODAD_OPTIMIZE]: createMatchedSwitch({ open: 1, preDownload: 0 }) };
   const control = startRun();
   await control.whenLogin('u1');
   const expected = { open: 1, cosCpy: 1, preDownload: 1, classStep: 1 };
@@ -166,7 +166,7 @@ test('nothing is fetched before the first sign-in', async () => {
 });
 
 test('queryConfigFromOskal fetches a single switch, converts it with resultHandle, and stores it', async () => {
-  answers.switches = { extra: matchedSwitch(5) };
+  answers.switches = { extra: createMatchedSwitch(5) };
   const control = startRun();
   const resultHandle = (data?: Record<string, unknown>) => (data?.extra as { val: string } | undefined)?.val;
   expect(await control.queryConfigFromOskal({ queryKey: 'extra', resultHandle })).toBe('5');

@@ -49,7 +49,7 @@ export class OskalConfig {
       return forcedSwitches[key];
     }
     if (Object.hasOwn(this.table, key) && this.table[key] !== undefined) return this.table[key];
-    return store.get(memberKey(key));
+    return store.get(toStoreKey(key));
   }
 
   /** `init` replaces all values; otherwise only new and changed ones are taken over and stored. */
@@ -110,11 +110,11 @@ export class OskalConfig {
   }
 
   findUpdateData(oldData: SwitchTable, newData: SwitchTable): SwitchTable {
-    const changed = Object.entries(newData).filter(
+    const changedEntries = Object.entries(newData).filter(
       ([name, value]) =>
         !Object.hasOwn(oldData, name) || JSON.stringify(oldData[name]) !== JSON.stringify(value),
     );
-    return Object.fromEntries(changed);
+    return Object.fromEntries(changedEntries);
   }
 
   /** Pages of the service still read the older names. */
@@ -141,17 +141,17 @@ export class OskalConfig {
 
   private update(result: SwitchTable): void {
     const { forcedSwitches, store } = this.dependencies;
-    const changed = this.findUpdateData(this.table, result);
-    const names = Object.keys(changed);
+    const changedSwitches = this.findUpdateData(this.table, result);
+    const names = Object.keys(changedSwitches);
     if (names.length === 0) return;
-    this.table = { ...this.table, ...changed, ...forcedSwitches };
-    for (const name of names) store.set(memberKey(name), this.table[name]);
-    GrayControlLog.info('[OSKAL_CONFIG] 更新配置信息', JSON.stringify(changed));
+    this.table = { ...this.table, ...changedSwitches, ...forcedSwitches };
+    for (const name of names) store.set(toStoreKey(name), this.table[name]);
+    GrayControlLog.info('[OSKAL_CONFIG] 更新配置信息', JSON.stringify(changedSwitches));
     this.cacheOldVersion(this.table);
   }
 }
 
-function memberKey(name: string): string {
+function toStoreKey(name: string): string {
   return `${LocalDataKey.OSKAL_CONFIG}.${name}`;
 }
 

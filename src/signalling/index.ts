@@ -25,7 +25,7 @@ import { SignalPlayerManager } from './signal-player-manager';
 import { SocketManager } from './socket-manager';
 import { SocketMarkPoint } from './socket-mark-point';
 import { SocketTrack } from './socket-track';
-import { operatedSignals, roomFacts } from './stored-facts';
+import { operatedSignals, readRoomFacts } from './stored-facts';
 
 const clock: Clock = { ...computerTime, serverNow: () => time._getNowTimeStamp() };
 
@@ -96,7 +96,7 @@ export const realTimeClient = new RealTimeClient({
 /** The connection of the class in progress. */
 export const socketManager = new SocketManager({
   services,
-  roomFacts,
+  roomFacts: readRoomFacts,
   filter: signalFilter,
   marks,
   forwarder,

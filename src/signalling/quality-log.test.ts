@@ -55,7 +55,7 @@ async function collect(query: Fields, archivePath: string): Promise<boolean> {
 function startClient() {
   const log = new MarkLog(folder, collect, () => clock.now());
   let sendMark: (mark: unknown) => void = () => {};
-  const marks = new SocketMarkPoint({
+  const recorder = new SocketMarkPoint({
     clock,
     log,
     markTime: moment => moment,
@@ -65,26 +65,26 @@ function startClient() {
       sendMark = listener;
     },
   });
-  return { log, marks, sendPageMark: (point: string, data: object) => sendMark({ point, data }) };
+  return { log, recorder, sendPageMark: (point: string, data: object) => sendMark({ point, data }) };
 }
 
-const facts = { uid: 21, liveRoomID: 30, streamID: 's', pathInfo: '/10/20' };
+const classParams = { uid: 21, liveRoomID: 30, streamID: 's', pathInfo: '/10/20' };
 const allRecords = () => arrivedLogs.flatMap(({ records }) => records);
 /** Waits for so many logs to arrive, because they are sent in the background. */
 const waitForLogs = (count: number) => expect.poll(() => arrivedLogs.length).toBe(count);
 
 test('the connection quality is recorded every second, and sent every two minutes and after the class', async () => {
-  const { marks, sendPageMark } = startClient();
-  marks.handleSignal([{ sig_no: 1, sig_id: 1 }], { channel: 'NOTE' });
-  marks.init('ALI');
-  sendPageMark('initParams', facts);
+  const { recorder, sendPageMark } = startClient();
+  recorder.handleSignal([{ sig_no: 1, sig_id: 1 }], { channel: 'NOTE' });
+  recorder.init('ALI');
+  sendPageMark('initParams', classParams);
   sendPageMark('connect', { action: ENTER_ROOM });
-  marks.updateLCSStatus(true);
+  recorder.updateLCSStatus(true);
   const note = { sig_no: 36003, sig_id: 4 };
-  marks.handleSignal([note, note], { channel: 'NOTE' });
-  marks.handleSignal([{ sig_no: 5, msg_id: 'm' }, { sig_no: 5 }], { channel: 'NORMAL' });
+  recorder.handleSignal([note, note], { channel: 'NOTE' });
+  recorder.handleSignal([{ sig_no: 5, msg_id: 'm' }, { sig_no: 5 }], { channel: 'NORMAL' });
   clock.pass(61 * 980);
-  marks.updateLCSStatus(false);
+  recorder.updateLCSStatus(false);
   clock.pass(121_000 - 61 * 980);
   await waitForLogs(1);
   expect(arrivedLogs[0]!.query).toMatchObject({
@@ -107,8 +107,8 @@ test('the connection quality is recorded every second, and sent every two minute
   expect(records[3]).toMatchObject({ inClass: Array(60).fill(3), idctag: 'ALI' });
 
   sendPageMark('classOver', {});
-  marks.markConnect({ action: SOCKET_FAILED });
-  marks.markExitROOM();
+  recorder.markConnect({ action: SOCKET_FAILED });
+  recorder.markExitROOM();
   await waitForLogs(2);
   expect(allRecords().at(-1)).toMatchObject({ action: IN_ROOM, inClass: [1, 1, 1] });
   expect(clock.waitingCount).toBe(0);
@@ -120,20 +120,20 @@ test.skipIf(process.platform === 'win32')(
   'the next class sends the logs that a killed client has left',
   async () => {
     const firstClient = startClient();
-    firstClient.marks.init();
-    firstClient.marks.markConnect({ action: SOCKET_SUCCESS });
-    firstClient.sendPageMark('initParams', facts);
-    firstClient.marks.markConnect({ action: BACKGROUND });
+    firstClient.recorder.init();
+    firstClient.recorder.markConnect({ action: SOCKET_SUCCESS });
+    firstClient.sendPageMark('initParams', classParams);
+    firstClient.recorder.markConnect({ action: BACKGROUND });
     // Killed in the middle of a line; another time between making a folder and moving the log into it.
     appendFileSync(join(folder, 'data.json'), '{"action":105,"ui');
     mkdirSync(join(folder, '1700000000000'));
 
     const secondClient = startClient();
     isCollectorThere = false;
-    secondClient.marks.init();
-    secondClient.sendPageMark('initParams', { ...facts, liveRoomID: 31 });
-    secondClient.marks.markConnect({ action: SLEEP_MODE });
-    secondClient.marks.markExitROOM();
+    secondClient.recorder.init();
+    secondClient.sendPageMark('initParams', { ...classParams, liveRoomID: 31 });
+    secondClient.recorder.markConnect({ action: SLEEP_MODE });
+    secondClient.recorder.markExitROOM();
     await secondClient.log.upload();
     // Two logs wait for a collector that answers; a third folder was empty.
     expect(readdirSync(folder)).toHaveLength(2);
@@ -141,7 +141,7 @@ test.skipIf(process.platform === 'win32')(
     expect(uploadCount).toBe(8);
 
     isCollectorThere = true;
-    startClient().marks.init();
+    startClient().recorder.init();
     await waitForLogs(2);
     expect(allRecords().map(({ action, liveRoomID }) => [action, liveRoomID])).toEqual([
       [SOCKET_SUCCESS, undefined],
@@ -153,13 +153,13 @@ test.skipIf(process.platform === 'win32')(
 );
 
 test('the log of the next class in the same run is sent with its own room id', async () => {
-  const { marks, sendPageMark } = startClient();
+  const { recorder, sendPageMark } = startClient();
   for (const liveRoomID of [30, 31]) {
-    marks.init();
-    marks.markConnect({ action: SOCKET_SUCCESS });
-    sendPageMark('initParams', { ...facts, liveRoomID });
-    marks.markConnect({ action: BACKGROUND });
-    marks.markExitROOM();
+    recorder.init();
+    recorder.markConnect({ action: SOCKET_SUCCESS });
+    sendPageMark('initParams', { ...classParams, liveRoomID });
+    recorder.markConnect({ action: BACKGROUND });
+    recorder.markExitROOM();
   }
   await waitForLogs(2);
   expect(arrivedLogs.map(({ query }) => query.liveRoomID)).toEqual(['30', '31']);
@@ -168,8 +168,8 @@ test('the log of the next class in the same run is sent with its own room id', a
 test('a class works even if its quality log cannot be written', () => {
   rmSync(folder, { recursive: true });
   appendFileSync(folder, 'a file where the folder should be');
-  const { marks } = startClient();
-  marks.init();
-  marks.markConnect({ action: SOCKET_SUCCESS });
-  marks.markExitROOM();
+  const { recorder } = startClient();
+  recorder.init();
+  recorder.markConnect({ action: SOCKET_SUCCESS });
+  recorder.markExitROOM();
 });

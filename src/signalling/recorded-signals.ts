@@ -72,7 +72,7 @@ export class SignalStore {
   }
 
   private read([firstLine = '', ...otherLines]: string[]): void {
-    const version = versionIn(firstLine);
+    const version = readVersion(firstLine);
     if (version === undefined) LocalSignalLog.info('本地信令版本解析失败，使用默认版本', firstLine);
     this.version = version || FIRST_VERSION;
     if (this.version < FIRST_VERSION || this.version > LAST_VERSION) return;
@@ -122,7 +122,7 @@ function parseHarmless<Value>(text: string): Value {
 }
 
 /** Nothing when the line is no header. */
-function versionIn(line: string): number | undefined {
+function readVersion(line: string): number | undefined {
   const header = parseJson<unknown>(line, undefined);
   return isObject(header) ? Number(header.version) || FIRST_VERSION : undefined;
 }

@@ -129,7 +129,7 @@ export class Recovery {
     const entries = await this.getSignalsByParams({ container_ids, ...this.identity, pull_id });
     if (!entries) return undefined;
     SocketServiceLog.info('lastDataDetail: ', entries.map(entry => `sig_id=${entry.signal_id}`).join(','));
-    const signals = entries.flatMap(recoveredSignal).sort((a, b) => Number(a.sig_id) - Number(b.sig_id));
+    const signals = entries.flatMap(readRecoveredSignal).sort((a, b) => Number(a.sig_id) - Number(b.sig_id));
     return { lastId, signals };
   }
 
@@ -184,7 +184,7 @@ export class Recovery {
 }
 
 /** Unlike later signals, these keep `data` as text: that is how pages expect them. */
-function recoveredSignal({ signal_id, msg_data }: NoteEntry): ClassSignal[] {
+function readRecoveredSignal({ signal_id, msg_data }: NoteEntry): ClassSignal[] {
   const onError = (error: unknown) => SocketServiceLog.error('lastDataDetail parseError: ', messageOf(error));
   const signal = readSignal(msg_data, onError);
   if (signal) return [{ ...signal, sig_id: Number(signal_id) }];

@@ -40,7 +40,7 @@ export class ServerSwitch {
   }
 
   private async query(atsAddr: string): Promise<void> {
-    const record = this.connectionFacts();
+    const record = this.collectConnectionFacts();
     SocketServiceLog.info('query atsAddr:', record);
     try {
       const answer = await this.connection.post(atsAddr, JSON.stringify(record));
@@ -51,7 +51,7 @@ export class ServerSwitch {
     }
   }
 
-  private connectionFacts() {
+  private collectConnectionFacts() {
     const { lessonId, uid, liveRoomId, streamId } = this.parameters;
     return {
       cmdno: this.isDown() ? 3 : 2,

@@ -61,7 +61,7 @@ export class SignalPlayerManager {
       this.notePlayer = new NOTESignalPlayer(window, clock, announceOn(SOCKET_CHANNEL.NOTE));
     }
     const isRecorded = config.enableLocalSignalPlayer && !config.isAI;
-    const lesson = isRecorded ? recordedLesson(config) : EMPTY_RECORDING;
+    const lesson = isRecorded ? openRecordedLesson(config) : EMPTY_RECORDING;
     this.localPlayer = new LocalSignalPlayer(window, lesson, announceOn(SOCKET_CHANNEL.LOCAL));
     this.needs.lcsBus.on(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
     this.needs.signalBus.on(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
@@ -132,7 +132,7 @@ export class SignalPlayerManager {
 const describe = ({ sig_no, time_produce, sig_id, msg_id }: ClassSignal, channel: SOCKET_CHANNEL) =>
   channel === SOCKET_CHANNEL.NOTE ? `${sig_no}_${time_produce}_${sig_id}` : `${sig_no}_${msg_id}`;
 
-function recordedLesson({ courseConfig, sourceConfig }: SignalConfig) {
+function openRecordedLesson({ courseConfig, sourceConfig }: SignalConfig) {
   const folder = sourceConfig?.[LBP_SIGNAL]?.path;
   if (!folder) {
     SignalManagerLog.info('not found lbp path config!!');

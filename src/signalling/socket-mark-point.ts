@@ -106,7 +106,10 @@ export class SocketMarkPoint {
   markConnect({ action, data, ...mark }: Mark): void {
     SocketMarkPointLog.info('markConnect', action, mark);
     const details = isObject(data) ? data : {};
-    const times = { st: this.classTime(mark.st ?? details.st), et: this.classTime(mark.et ?? details.et) };
+    const times = {
+      st: this.toClassTime(mark.st ?? details.st),
+      et: this.toClassTime(mark.et ?? details.et),
+    };
     this.write([{ action, ...details, ...times }]);
     if (action === ISocketActionEnum.SOCKET_SUCCESS) this.isConnected = true;
     if (action === ISocketActionEnum.SOCKET_FAILED) this.isConnected = false;
@@ -115,7 +118,7 @@ export class SocketMarkPoint {
   }
 
   handleSignal(signals: ClassSignal[], { channel, fromAjax }: DeliveryOptions): void {
-    const now = this.classTime();
+    const now = this.toClassTime();
     const times = { st: now, et: now };
     if (channel === SOCKET_CHANNEL.NOTE) {
       const action = fromAjax ? ISocketActionEnum.HTTP_GET_SIGNAL : ISocketActionEnum.GET_SIGNAL;
@@ -164,7 +167,7 @@ export class SocketMarkPoint {
     this.roomState = state;
     if (state === 'start') {
       this.samples = [];
-      this.periodStart = Number(st) || this.classTime();
+      this.periodStart = Number(st) || this.toClassTime();
       this.scheduleSample();
       return;
     }
@@ -190,7 +193,7 @@ export class SocketMarkPoint {
   }
 
   private endPeriod(): void {
-    const et = this.classTime();
+    const et = this.toClassTime();
     const { samples: inClass, idctag } = this;
     const st = this.periodStart || et - 1000;
     if (inClass.length > 0) this.write([{ inClass, action: ISocketActionEnum.IN_ROOM, idctag, st, et }]);
@@ -207,7 +210,7 @@ export class SocketMarkPoint {
 
   // --- writing and sending
 
-  private classTime(moment?: unknown): number {
+  private toClassTime(moment?: unknown): number {
     return this.needs.markTime(Number(moment) > 0 ? Number(moment) : this.needs.clock.now());
   }
 

@@ -6,15 +6,15 @@ import { asRecord } from '../monitoring/senders/values';
 import type { RoomFacts } from './class-connection';
 import type { OperatedSignals } from './signal-filter';
 
-const listOf = (value: unknown) => (Array.isArray(value) ? value : []);
+const asList = (value: unknown) => (Array.isArray(value) ? value : []);
 
-export function roomFacts(): RoomFacts {
+export function readRoomFacts(): RoomFacts {
   const options = asRecord(appState.getState(STATE.ROOM.GO_ROOM_OPTIONS));
   return {
     uid: appState.getState(STATE.USER.UID),
-    options: { ...options, lcsConfig: listOf(options.lcsConfig) },
+    options: { ...options, lcsConfig: asList(options.lcsConfig) },
     classData: {
-      lcsConfig: listOf(asRecord(commonData.getInitData()).lcsConfig),
+      lcsConfig: asList(asRecord(commonData.getInitData()).lcsConfig),
       liveRoomId: commonData.getLiveRoomId(),
       streamId: asRecord(commonData.getStreamConf()).streamId as string | undefined,
       isLowDevice: commonData.getLowDevice(),
@@ -30,5 +30,5 @@ export const operatedSignals: OperatedSignals = {
       `${commonData.getCourseId()}_${commonData.getLessonId()}`;
     return commonData.getOperatedSignIds(key).split(',');
   },
-  answerStates: () => listOf(commonData.getInteractAnswerStatus()),
+  answerStates: () => asList(commonData.getInteractAnswerStatus()),
 };

@@ -228,13 +228,13 @@ test.each([
   [{ forceUpdate: 'false' }, 0],
   [{ forceUpdate: 1 }, 1],
   [{ forceUpdate: 1, url: '' }, 0],
-])('a skipped update with %o is offered again by the next check: %i', async (offerFields, isOfferedAgain) => {
+])('a skipped update with %o is offered again by the next check: %i', async (offerFields, expectedAnswer) => {
   updates.offer = offerFields;
   expect(await flow.checkUpdate(SIGN_IN)).toMatchObject(OFFERED);
   expect(await flow.checkUpdate(CLASS_ENTRY)).toMatchObject(OFFERED);
   expect(created.windows).toHaveLength(1);
   press('UPDATE_SHOW_MAIN');
-  expect((await flow.checkUpdate(CLASS_ENTRY)).IS_UPDATE).toBe(isOfferedAgain);
+  expect((await flow.checkUpdate(CLASS_ENTRY)).IS_UPDATE).toBe(expectedAnswer);
 });
 
 test.each([

@@ -35,7 +35,7 @@ import {
 import { endLaunchWindow } from '../windows/launch-window';
 import { pkgUpdateLogicCore as core, trackUpgrade, UpgradeResult } from './check';
 import { installerFile } from './installer';
-import { checkForUpdateMac, feedFolder } from './mac/feed';
+import { checkForUpdateMac, toFeedFolder } from './mac/feed';
 import { countOpening } from './manual-download';
 import { UpdateWindow } from './update-window';
 
@@ -95,7 +95,7 @@ export class UpdateFlow {
     try {
       const { NEED_UPDATE, data } = await core.checkPKGUpdate(event);
       AppUpgradeLog.info('[版本更新]：返回数据', JSON.stringify(data));
-      if (isMac && NEED_UPDATE) await checkForUpdateMac(feedFolder(data.updateInfo?.url ?? ''));
+      if (isMac && NEED_UPDATE) await checkForUpdateMac(toFeedFolder(data.updateInfo?.url ?? ''));
       if (NEED_UPDATE && this.canOffer(data)) {
         this.offer(data);
         return { IS_UPDATE: 1, data };

@@ -1,7 +1,7 @@
 /** The older way to update: the page downloads the installer, the client starts it and ends. */
 import { APPInitLog, IpcLog } from '../base/log/logger';
 import { localData } from '../base/store/local-data';
-import { installerByPage, storedInstallerPath } from '../downloads/installer-place';
+import { installerByPage, readInstallerPath } from '../downloads/installer-place';
 import { application } from '../shell';
 import { rm } from '../shell/tools/held-files';
 import { LocalDataKey } from '../vocabulary';
@@ -9,7 +9,7 @@ import { pkgUpdateLogicCore } from './check';
 
 /** Opens the installer and quits. When there is none, or when it can't be opened, the client goes on. */
 export async function startInstaller(): Promise<void> {
-  const path = storedInstallerPath();
+  const path = readInstallerPath();
   if (path && (await pkgUpdateLogicCore.openPKG(path, installerByPage.url))) application.quit();
   else IpcLog.error('v1', '下载完成, 安装包无法打开', path);
 }
@@ -19,7 +19,7 @@ export async function removeOldInstaller(): Promise<void> {
   const storedPath = localData.get(LocalDataKey.INSTALLER);
   if (!storedPath) return;
   try {
-    const path = storedInstallerPath();
+    const path = readInstallerPath();
     if (!path) throw new Error('not the place of an installer');
     await rm(path, { force: true });
     APPInitLog.info('删除上次下载的更新包', path);

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { AppUpgradeLog } from '../base/log/logger';
 import { isMac } from '../base/tools/environment';
 import { APP_DATA_PATH, runtimeConfig } from '../config';
-import { installerOptions } from '../downloads/installer-place';
+import { createInstallerOptions } from '../downloads/installer-place';
 import { type DownloadCallbacks, taskDownloadManager } from '../downloads/task-downloads';
 import { rm } from '../shell/tools/held-files';
 import { DownLoadFileName } from '../vocabulary';
@@ -22,7 +22,7 @@ export const installerFile = {
     await rm(this.path, { force: true }).catch(error =>
       AppUpgradeLog.info('[版本更新]：没有目录不需要移除', error),
     );
-    const options = { ...installerOptions(), fileName: FILE_NAME, override: true };
+    const options = { ...createInstallerOptions(), fileName: FILE_NAME, override: true };
     await singleDownloader.startDownload({ url, dest: FOLDER, options, callbacks });
   },
 

@@ -29,7 +29,7 @@ export function signManifest<Manifest extends SignedManifest>(
   manifest: Manifest,
   privateKey: KeyObject,
 ): Manifest {
-  return { ...manifest, signature: sign(null, signedBytes(manifest), privateKey).toString('base64') };
+  return { ...manifest, signature: sign(null, bytesToSign(manifest), privateKey).toString('base64') };
 }
 
 /** Fails if the client must not run the update whose content has this digest. */
@@ -37,10 +37,10 @@ export function checkSignature(manifest: SignedManifest, sha256: string, trust: 
   if (!trust.key) return;
   const key = createPublicKey({ key: trust.key, format: 'der', type: 'spki', encoding: 'base64' });
   const signature = Buffer.from(String(manifest.signature), 'base64');
-  if (!verify(null, signedBytes(manifest), key, signature)) throw new Error('验证签名失败');
+  if (!verify(null, bytesToSign(manifest), key, signature)) throw new Error('验证签名失败');
   if (manifest.sha256 !== sha256) throw new Error('签名不属于该文件');
   if (!(Number(manifest.appVersionCode) > Number(trust.appVersionCode))) throw new Error('不是更新的版本');
 }
 
-const signedBytes = ({ signature, ...otherFields }: SignedManifest) =>
+const bytesToSign = ({ signature, ...otherFields }: SignedManifest) =>
   Buffer.from(JSON.stringify(otherFields));

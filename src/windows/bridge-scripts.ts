@@ -9,7 +9,7 @@ import type { PageSettings } from './page-settings';
 const scriptTexts = new Map<string, string>();
 
 /** What the players in pages report of this computer, and the configuration mode. */
-const computerFacts = () => ({
+const readComputerFacts = () => ({
   device: cpus()[0]?.model ?? '',
   osVersion: `${version()}_${release()}`,
   isCoreConfigMode,
@@ -18,7 +18,7 @@ const computerFacts = () => ({
 /** The built script of `src/bridge/scripts/<name>.ts`, read when the first page needs it. */
 export function bridgeScript(
   name: string,
-  start: () => Record<string, Transferable> = computerFacts,
+  start: () => Record<string, Transferable> = readComputerFacts,
 ): BridgeScript {
   return {
     name,
@@ -52,7 +52,7 @@ function readScript(name: string): string {
 }
 
 /** The part of the settings that the shell uses, in its own form. */
-export function pageOptions(settings: PageSettings, userAgent: string): PageOptions {
+export function toPageOptions(settings: PageSettings, userAgent: string): PageOptions {
   const { bridge, systemModulesInFrames: nestedFrames = false, transparent = false } = settings;
   if (!bridge) return { userAgent, transparent };
   const { name, getStartValues: start } = bridge;

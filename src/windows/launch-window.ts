@@ -23,7 +23,7 @@ export class LaunchWindow extends WindowController {
 
   instance(): void {
     this._create(
-      { ...launchOptions(), minWidth: 960, minHeight: 600 },
+      { ...createLaunchOptions(), minWidth: 960, minHeight: 600 },
       { isolation: true, bridge: bridgeScript('shell-page') },
     );
     this._loadURL(formatUnCode(renderProtocol.launch_new));
@@ -49,7 +49,7 @@ export const globalBwController = {
   launchBw: null as Window | null,
 
   createLaunch(): Window {
-    const window = this.bw._create({ ...launchOptions(), skipTaskbar: true }, { plugins: true });
+    const window = this.bw._create({ ...createLaunchOptions(), skipTaskbar: true }, { plugins: true });
     this.bw.of(window.id)._listener('launch');
     window.page.on('did-finish-load', reportLaunchTime);
     this.launchBw = window;
@@ -68,7 +68,7 @@ export function endLaunchWindow(): void {
   if (olderWindow && !olderWindow.isDestroyed) globalBwController.bw._closeBw(olderWindow.id);
 }
 
-function launchOptions(): WindowOptions {
+function createLaunchOptions(): WindowOptions {
   return {
     width: 960,
     height: 600,

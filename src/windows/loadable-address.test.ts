@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { beforeAll, expect, test } from 'vitest';
 import { studentAppConfig } from '../config';
-import { _isTips_, decodePath, formatUnCode, localPath } from './loadable-address';
+import { _isTips_, decodePath, formatUnCode, toLocalPath } from './loadable-address';
 
 beforeAll(() => studentAppConfig._bootstrap());
 
@@ -17,12 +17,12 @@ test.each([
 
 test('an encoded path leads back to its file', () => {
   const file = resolve('/lessons/100% a#b/index.html');
-  expect(localPath(decodePath(formatUnCode(file)))).toBe(file);
-  expect(localPath(pathToFileURL(file).href)).toBe(file);
+  expect(toLocalPath(decodePath(formatUnCode(file)))).toBe(file);
+  expect(toLocalPath(pathToFileURL(file).href)).toBe(file);
 });
 
 test('an address on another machine is no local file', () => {
-  expect(() => localPath('file://another-machine/home.html')).toThrow();
+  expect(() => toLocalPath('file://another-machine/home.html')).toThrow();
 });
 
 test.each([

@@ -10,7 +10,7 @@ import type { LoadFileOptions, Page } from '../shell/types';
 import { BEFORE_REVIEW_KEY, TIPS } from '../vocabulary';
 
 /** The path of a local address; it may be written as a `file:` address. */
-export function localPath(address: string): string {
+export function toLocalPath(address: string): string {
   if (address.length > MAX_PATH_LENGTH) throw new Error('the path is too long for any system');
   if (!/^file:/i.test(address)) return normalize(address);
   // Windows would sign in there with the student's account.
@@ -23,7 +23,7 @@ export function localPath(address: string): string {
  * opens only folders of downloaded packages and of the client's own pages.
  */
 export async function loadLocalPage(page: Page, address: string, options?: LoadFileOptions): Promise<void> {
-  const path = localPath(address);
+  const path = toLocalPath(address);
   const folder = dirname(path);
   if (isInside(APP_USER_LOCAL_TEMP_PATH, folder) || isClientPage(pathToFileURL(path).href))
     network.allowFiles(folder);

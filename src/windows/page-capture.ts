@@ -34,8 +34,8 @@ type Bytes = Uint8Array | Iterable<Uint8Array>;
 export async function getScreenShot(target: { page: Page }, options: CaptureOptions = {}): Promise<Capture> {
   IpcLog.info('[getScreenShot] 开始截屏操作', options);
   const { fileType = IMG_TYPE.JPEG, fileName = '', rect } = options;
-  const folder = captureFolder({ ...options, saveTo: saveFolderOf(options) });
-  const picture = await target.page.capture(rect && rounded(rect));
+  const folder = chooseCaptureFolder({ ...options, saveTo: saveFolderOf(options) });
+  const picture = await target.page.capture(rect && roundBounds(rect));
   const bufferData = fileType === IMG_TYPE.PNG ? await picture.toPNG() : await picture.toJPEG(90);
   const filePath = await writePicture('getScreenShot', folder, fileNameOf(fileName, fileType), bufferData);
   IpcLog.info(`[getScreenShot] 截屏完成: ${filePath}`);
@@ -86,17 +86,17 @@ function fileNameOf(fileName: string, type: IMG_TYPE): string {
   return `${sanitizeFileName(fileName) || `${Date.now()}_${random}`}.${extension}`;
 }
 
-function rounded({ x, y, width, height }: Rectangle): Rectangle {
+function roundBounds({ x, y, width, height }: Rectangle): Rectangle {
   return { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) };
 }
 
-function screenShotFolder(): string {
+function getScreenShotFolder(): string {
   const folder = userSettingManager.getSetting(FILE_DIR.screenShot);
   if (!folder) throw new Error('there is no screenshot folder');
   return folder;
 }
 
-function captureFolder({ useSetting = true, lessonName, saveTo = '' }: CaptureOptions): string {
+function chooseCaptureFolder({ useSetting = true, lessonName, saveTo = '' }: CaptureOptions): string {
   if (!useSetting) return saveTo;
   try {
     // Pages write folders as Windows does, on every system.
@@ -106,7 +106,10 @@ function captureFolder({ useSetting = true, lessonName, saveTo = '' }: CaptureOp
       String(lessonName ?? '').trim() || (['.', '..'].includes(lastFolder) ? '' : lastFolder.trim());
     if (name) {
       // Windows opens no folder whose name ends with a dot.
-      const folder = pathInside(screenShotFolder(), sanitizeFileName(name).replace(/(?<=[^. ])[. ]+$/, ''));
+      const folder = joinInside(
+        getScreenShotFolder(),
+        sanitizeFileName(name).replace(/(?<=[^. ])[. ]+$/, ''),
+      );
       IpcLog.info(`[getScreenShotPath] 使用用户设置路径: ${folder}`);
       return folder;
     }
@@ -118,7 +121,7 @@ function captureFolder({ useSetting = true, lessonName, saveTo = '' }: CaptureOp
 }
 
 /** A name given by a page must not lead out of the folder it belongs to. */
-function pathInside(folder: string, name: string): string {
+function joinInside(folder: string, name: string): string {
   const path = resolve(folder, `.${sep}${name}`);
   return path.startsWith(resolve(folder) + sep) ? path : join(folder, basename(path));
 }
@@ -134,7 +137,7 @@ async function writePicture(step: string, folder: string, name: string, bytes: B
     // The page was allowed to use the name in the first folder. Here it could lead to settings or a hidden file.
     const plainName = basename(name).replace(/^\.+/, '');
     try {
-      const path = await writeFileIn(screenShotFolder(), plainName, bytes).catch(() =>
+      const path = await writeFileIn(getScreenShotFolder(), plainName, bytes).catch(() =>
         // The folder that the student has chosen may be on a drive that has been unplugged.
         writeFileIn(defaultFolders().screenShot, plainName, bytes),
       );
@@ -150,7 +153,7 @@ async function writePicture(step: string, folder: string, name: string, bytes: B
 }
 
 async function writeFileIn(folder: string, name: string, bytes: Bytes): Promise<string> {
-  const path = pathInside(folder, name);
+  const path = joinInside(folder, name);
   await mkdir(dirname(path), { recursive: true });
   await writeWhole(path, bytes instanceof Uint8Array ? bytes : [...bytes]);
   return path;

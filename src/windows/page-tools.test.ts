@@ -53,15 +53,19 @@ test('a picture that a page names by a number does not replace the one before it
 });
 
 test('a picture whose folder cannot be written is saved in the default folder', async () => {
-  const file = join(pictureFolder, 'a-file');
-  writeFileSync(file, '');
+  const unusableFolder = join(pictureFolder, 'a-file');
+  writeFileSync(unusableFolder, '');
   const data = `data:image/svg+xml;base64,${Buffer.from('drawing').toString('base64')}`;
-  const { filePath, base64 } = await SaveImg({ data, saveTo: join(file, 'below'), fileName: 'mine' });
+  const { filePath, base64 } = await SaveImg({
+    data,
+    saveTo: join(unusableFolder, 'below'),
+    fileName: 'mine',
+  });
   expect(filePath).toBe(join(pictureFolder, 'mine.jpeg'));
   expect(readFileSync(filePath, 'utf8')).toBe('drawing');
   expect(base64).toBe(data);
-  vi.mocked(userSettingManager.getSetting).mockReturnValue(file);
-  const rescued = await SaveImg({ data, saveTo: file });
+  vi.mocked(userSettingManager.getSetting).mockReturnValue(unusableFolder);
+  const rescued = await SaveImg({ data, saveTo: unusableFolder });
   expect(rescued.filePath).toContain(defaultFolders().screenShot);
 });
 

@@ -3,7 +3,7 @@ import { feLogger } from '../base/log/logger';
 import { NORMAL_SIZE, runtimeConfig, STATIC_PATH, studentAppConfig } from '../config';
 import { windows } from '../shell';
 import type { Window, WindowOptions } from '../shell/types';
-import { bridgeScript, pageOptions } from './bridge-scripts';
+import { bridgeScript, toPageOptions } from './bridge-scripts';
 import { type PageSettings, superWindowConfig } from './page-settings';
 
 /** Windows that carry the first generation of the host object. */
@@ -23,7 +23,7 @@ export const SuperWindow = {
       ...windowOptions,
       width,
       height,
-      ...pageOptions(settings, studentAppConfig._getUserAgent()),
+      ...toPageOptions(settings, studentAppConfig._getUserAgent()),
     });
     SuperWindow.initSuperWin(window);
     window.page.on('console-message', ({ text }) => feLogger(isremote ? '' : '【课前页 BW】', text));

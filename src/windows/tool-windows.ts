@@ -10,4 +10,4 @@ const toolWindows = new WeakSet<Window>();
 export const markAsTool = (window: Window): void => void toolWindows.add(window);
 
 /** Home, rooms and what else a student sees. */
-export const studentsWindows = (): Window[] => windows.all().filter(window => !toolWindows.has(window));
+export const listStudentsWindows = (): Window[] => windows.all().filter(window => !toolWindows.has(window));

@@ -7,7 +7,7 @@ import { application, windows } from '../shell';
 import { ShellError } from '../shell/tools/errors';
 import type { Window, WindowOptions } from '../shell/types';
 import { FlowHookId, IAPMToolPointName } from '../vocabulary';
-import { pageOptions } from './bridge-scripts';
+import { toPageOptions } from './bridge-scripts';
 import { _isTips_, decodePath, loadLocalPage } from './loadable-address';
 import { BW_WEB_PREFERENCE_OPTIONS, type PageSettings } from './page-settings';
 import { toggleWholeScreen } from './whole-screen';
@@ -56,7 +56,7 @@ export class WindowController {
     const window = windows.create({
       ...BW_OPTIONS,
       ...options,
-      ...pageOptions({ ...BW_WEB_PREFERENCE_OPTIONS, ...settings }, studentAppConfig._getUserAgent()),
+      ...toPageOptions({ ...BW_WEB_PREFERENCE_OPTIONS, ...settings }, studentAppConfig._getUserAgent()),
     });
     this.BW = window;
     this.log.info(`创建bw, bw Name: ${this.bwName}`);

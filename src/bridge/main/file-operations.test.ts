@@ -103,14 +103,14 @@ test.runIf(process.platform !== 'win32')('a silent drive leaves other files read
   const lessons = pipes.map((path, id) => ({ id, status: ILectureDownloadListStatus.FINISH, path }));
   localData.set('OFFLINE_CACHE_DATA', { u1: { ...lessons } });
   // The student opens the list again and again.
-  const lists = pipes.map(() => isolatedFileOperations.getLectureTotalCache({ path: '', uid: 'u1' }));
+  const pendingLists = pipes.map(() => isolatedFileOperations.getLectureTotalCache({ path: '', uid: 'u1' }));
   await readFile('package.json');
   for (const pipe of pipes) {
     await writeFile(pipe, '');
     rmSync(pipe);
   }
-  for (const list of lists)
-    expect(await list).toMatchObject({ data: { fileList: lessons.map(({ id }) => ({ id })) } });
+  for (const pendingList of pendingLists)
+    expect(await pendingList).toMatchObject({ data: { fileList: lessons.map(({ id }) => ({ id })) } });
 });
 
 const { FINISH, ERROR, USERPAUSE } = ILectureDownloadListStatus;

@@ -4,7 +4,7 @@ import { IpcLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { isObject } from '../../base/tools/type-guards';
 import type { Fields } from '../../base/tools/urls';
-import { cookiesFor } from '../../network/rights';
+import { cookieRuleFor } from '../../network/rights';
 import { refuseHiddenNearby } from '../../network/rights/nearby';
 import type { MessageEvent } from '../../shell/types';
 import type { ProxiedForm, ProxiedRequest } from '../../vocabulary/contracts/second-generation';
@@ -19,7 +19,7 @@ export async function postForm(sender: MessageEvent, url: string, params: unknow
     method: 'POST',
     body,
     headers: FORM_HEADERS,
-    cookies: cookiesFor(sender),
+    cookies: cookieRuleFor(sender),
   });
   return response.json();
 }
@@ -52,8 +52,8 @@ export async function proxyRequest(sender: MessageEvent, { url, type, params, he
     const response = await netRequest(url, {
       method,
       headers: { ...FORM_HEADERS, ...Object.fromEntries(otherHeaders) },
-      cookies: cookiesFor(sender),
-      ...bodyOrQuery(method, params),
+      cookies: cookieRuleFor(sender),
+      ...toBodyOrQuery(method, params),
     });
     return { errorTips: '', errCode: 0, data: await response.json() };
   } catch (error) {
@@ -66,7 +66,7 @@ export async function proxyRequest(sender: MessageEvent, { url, type, params, he
 const logFailure = (url: string, error: unknown) => IpcLog.error('请求发生错误', url, messageOf(error));
 
 /** A request that has no body carries its fields in the address. */
-function bodyOrQuery(method: string, params: unknown): { body?: string | Fields; query?: Fields } {
+function toBodyOrQuery(method: string, params: unknown): { body?: string | Fields; query?: Fields } {
   const fields = isObject(params) ? (params as Fields) : undefined;
   if (method === 'GET' || method === 'HEAD') return { query: fields };
   return { body: fields ?? String(params ?? '') };

@@ -53,11 +53,11 @@ export function serveStoreCopies(): void {
 
 const sendChange = (page: PushTarget<StorePushes>, change: PageChange) => page.send('store-changed', change);
 
-function useStore({ action, key, value }: StoreRequest, writeResult: true | undefined): unknown {
+function useStore({ action, key, value }: StoreRequest, answerToWrite: true | undefined): unknown {
   const store: KeyValueStore = localData;
   if (action === 'get') return store.get(key);
   if (action === 'set') store.set(key, value);
   else if (action === 'del') store.del(key);
   else return undefined;
-  return writeResult;
+  return answerToWrite;
 }

@@ -40,10 +40,10 @@ export const readSharedData = () => localData.get(LocalDataKey.SHARED_DATA);
 
 /** Before every key under which pages keep data through the v3 methods. */
 const BEFORECLASS_DATA_PREFIX = 'BFDATA_';
-const pageKey = (key: unknown) => BEFORECLASS_DATA_PREFIX + String(key ?? '');
+const toStoreKey = (key: unknown) => BEFORECLASS_DATA_PREFIX + String(key ?? '');
 
 export const pageData = {
-  get: (key: unknown) => localData.get(pageKey(key)),
-  set: (key: unknown, value: unknown = '') => localData.set(pageKey(key), value),
-  del: (key: unknown) => localData.del(pageKey(key)),
+  get: (key: unknown) => localData.get(toStoreKey(key)),
+  set: (key: unknown, value: unknown = '') => localData.set(toStoreKey(key), value),
+  del: (key: unknown) => localData.del(toStoreKey(key)),
 };

@@ -4,7 +4,7 @@ import { BEFORE_CLASS_COCOS_ALIAS, H5_PLUGIN_ACTION } from '../../vocabulary/bef
 import type { CommonBVLoadResult, ViewPlace } from '../../vocabulary/contracts/before-class-views';
 import { BEFORE_EVENT_NAME } from '../../vocabulary/views';
 import { PageEventsCenter } from './events-center';
-import { type H5PluginActionMessage, ownViewName, sendPluginAction } from './home-plugin-actions';
+import { type H5PluginActionMessage, readOwnViewName, sendPluginAction } from './home-plugin-actions';
 import type { PluginAction } from './plugin-relay';
 
 // biome-ignore lint/suspicious/noExplicitAny: every event has its own record
@@ -82,7 +82,7 @@ export function createBeforeClassViews(port: PagePort) {
     onTransferAction(actions: string[], handler: TransferHandler): string {
       assertIsFunction(handler);
       const onAction = ({ action, params, cbKey, _sendFrom }: H5PluginActionMessage) => {
-        if (_sendFrom && _sendFrom === ownViewName()) {
+        if (_sendFrom && _sendFrom === readOwnViewName()) {
           console.log(' HACK_H5Plugin_RECEIVE : 来自本容器的调用 return', action);
         } else if (actions.includes(action)) {
           handler(action, params, data => {
@@ -97,7 +97,7 @@ export function createBeforeClassViews(port: PagePort) {
     removeTransferActionListener: (id: string) => stopListening(SEND, id),
     _proxyH5PluginAction: ((action, params, callback) => {
       console.log('HACK_H5Plugin_SEND_EVENT 2: ', action);
-      sendPluginAction(events, port, { action, params, _sendFrom: ownViewName() }, callback);
+      sendPluginAction(events, port, { action, params, _sendFrom: readOwnViewName() }, callback);
     }) as PluginAction,
   };
 }

@@ -21,8 +21,8 @@ export function createHostWindow(port: WindowPort): HostWindow {
     id: port.windowId,
     close: () => port.send('beforeClass:close'),
     on: (event, listener) => {
-      port.on('bwEvent', eventName => {
-        if (eventName === event) listener();
+      port.on('bwEvent', emittedEvent => {
+        if (emittedEvent === event) listener();
       });
       if (!hasSubscribed) port.send('beforeClass:follow');
       hasSubscribed = true;

@@ -6,7 +6,7 @@ import {
   type EventsCenterReply,
   type eventsCenterRequests,
 } from '../../vocabulary/contracts/before-class-views';
-import { typedPort } from './typed-port';
+import { toTypedPort } from './typed-port';
 
 type Names = string | string[];
 type Operations = Pick<
@@ -29,7 +29,7 @@ export class PageEventsCenter extends EventsCenter {
 
   constructor(private readonly plainPort: Pick<PagePort, 'on' | 'request' | 'send' | 'requestSync'>) {
     super();
-    this.port = typedPort<typeof eventsCenterRequests>(plainPort as PagePort);
+    this.port = toTypedPort<typeof eventsCenterRequests>(plainPort as PagePort);
     plainPort.on(EVENTS_CENTER, push => void this.receive(push));
   }
 
@@ -63,17 +63,17 @@ export class PageEventsCenter extends EventsCenter {
   private async receive({ type, fromName, eventName, payload, handlerName }: EventsCenterPush) {
     const names = Array.isArray(eventName) ? eventName : [eventName];
     if (type !== 'RESPONSIVE') {
-      for (const event of names) this.deliver(fromName, event, payload);
+      for (const name of names) this.deliver(fromName, name, payload);
     } else if (handlerName) {
       await this.plainPort.request(handlerName, await this.answer(fromName, names, payload));
     }
   }
 
-  private async answer(from: string, names: string[], payload: unknown[]): Promise<EventsCenterReply> {
-    const handlers = names.map(event => ({ event, handler: this.handlerOf(from, event) }));
+  private async answer(fromName: string, names: string[], payload: unknown[]): Promise<EventsCenterReply> {
+    const handlers = names.map(name => ({ name, handler: this.handlerOf(fromName, name) }));
     const missing = handlers.find(({ handler }) => !handler);
-    if (missing) return { code: 404, message: noHandlerMessage(missing.event) };
-    const results = handlers.map(({ event, handler }) => callHandler(event, handler!, payload));
+    if (missing) return { code: 404, message: noHandlerMessage(missing.name) };
+    const results = handlers.map(({ name, handler }) => callHandler(name, handler!, payload));
     return { code: 200, message: '', payload: await Promise.all(results) };
   }
 }

@@ -2,7 +2,7 @@ import { BusEvent } from '../../vocabulary/channels';
 import type { FILE_METHOD } from '../../vocabulary/files';
 import { describeRequest as describe } from './describe-request';
 import { type DacetClientEmitOn, TO_MAIN_PROCESS } from './emit-on';
-import { uniqueMoment } from './unique-moment';
+import { createUniqueMoment } from './unique-moment';
 
 export type FileRecord = Record<string, unknown>;
 export type FileReply = (answer: FileRecord) => void;
@@ -45,7 +45,7 @@ export function createFileManager(bus: DacetClientEmitOn): FileManager {
   const byMoment =
     (method: FILE_METHOD): FileOperation =>
     (options, reply) =>
-      sendRequest(method, { ...options, type: uniqueMoment() }, reply);
+      sendRequest(method, { ...options, type: createUniqueMoment() }, reply);
 
   return {
     setDir: byType('setDir'),

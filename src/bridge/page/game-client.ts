@@ -9,14 +9,14 @@ import { sendPluginAction } from './home-plugin-actions';
 import { logcat } from './logcat';
 import type { PluginAction } from './plugin-relay';
 import { createFileReader, createProxyRequest, logForm, withFallback } from './room/forgiving-requests';
-import { typedPort } from './typed-port';
+import { toTypedPort } from './typed-port';
 
 export type GameClient = ReturnType<typeof createGameClient>;
 
 export function createGameClient(port: PagePort) {
   const loggingPort = createLoggingPort(port);
   const events = new PageEventsCenter(loggingPort);
-  const { request } = typedPort<typeof beforeClassRequests>(loggingPort);
+  const { request } = toTypedPort<typeof beforeClassRequests>(loggingPort);
   const callH5PluginAction: PluginAction = (action, params, callback) => {
     console.warn('[callH5PluginAction]', action, params);
     console.log('HACK_H5Plugin_SEND_EVENT : ', action);

@@ -7,7 +7,7 @@ import type { PagePort } from '../../shell/page';
 import { BV_NAME, H5_PLUGIN_ACTION } from '../../vocabulary/before-class-views';
 import type { PageEventsCenter } from './events-center';
 import { type ActionCallback, type PluginAction, runPluginAction } from './plugin-relay';
-import { uniqueMoment } from './unique-moment';
+import { createUniqueMoment } from './unique-moment';
 
 type Events = Pick<PageEventsCenter['operations'], 'on' | 'off' | 'emitTo'>;
 
@@ -33,7 +33,9 @@ export interface PluginPage {
 const { SEND, RETURN } = H5_PLUGIN_ACTION;
 
 /** This page's name among the views; the home page has none. */
-export const ownViewName = ({ location }: Pick<PluginPage, 'location'> = globalThis): string | undefined =>
+export const readOwnViewName = ({
+  location,
+}: Pick<PluginPage, 'location'> = globalThis): string | undefined =>
   URL.canParse(location.href) ? (new URL(location.href).searchParams.get(BV_NAME) ?? undefined) : undefined;
 
 /** Asks the other pages to carry out an action. With `isAnsweredOnce`, `callback` gets only the first answer. */
@@ -45,7 +47,7 @@ export function sendPluginAction(
   isAnsweredOnce = true,
 ): void {
   // The key ends with the page's id, because two pages may ask for the same action in the same millisecond.
-  const cbKey = `${action}_${uniqueMoment()}${pageId}`;
+  const cbKey = `${action}_${createUniqueMoment()}${pageId}`;
   if (typeof callback === 'function') {
     const onReturn = (answer: H5PluginActionReturn) => {
       if (answer?.cbKey !== cbKey) return;
@@ -76,7 +78,7 @@ function forwardActions(events: Events, port: Pick<PagePort, 'pageId'>, page: Pl
     const parent = (page.parent ?? {}) as PluginPage;
     parent.h5PluginAction ??= (action, params, callback) => {
       console.log('HACK_H5Plugin_SEND_EVENT 3: ', action);
-      sendPluginAction(events, port, { action, params, _sendFrom: ownViewName(page) }, callback);
+      sendPluginAction(events, port, { action, params, _sendFrom: readOwnViewName(page) }, callback);
     };
     console.log('__hookHybridSDK: window.parent.h5PluginAction 兼容程序执行完成！');
   } catch (error) {

@@ -40,7 +40,7 @@ export function createContextBridgeAdapter(port: PagePort) {
       const reply = args.at(-1);
       const hasReply = typeof reply === 'function';
       const channel = encryptInvokeMethod(name);
-      if (hasReply) onceOn(port, channel, payload => reply(payload));
+      if (hasReply) listenOnce(port, channel, payload => reply(payload));
       port.send(channel, [...(hasReply ? args.slice(0, -1) : args), { callback: hasReply }]);
     },
     invokeMethodV2(name: string, ...args: unknown[]): void {
@@ -70,7 +70,7 @@ function createEvents(port: Pick<PagePort, 'on'>) {
   };
 }
 
-function onceOn(port: Pick<PagePort, 'on'>, channel: string, listener: Listener): void {
+function listenOnce(port: Pick<PagePort, 'on'>, channel: string, listener: Listener): void {
   const unsubscribe = port.on(channel, payload => {
     unsubscribe();
     listener(payload);
@@ -86,13 +86,13 @@ function createIsolatedFileManager(port: Pick<PagePort, 'on' | 'request'>) {
     (params, reply) => {
       const channel = encryptFileManagerMethod(method);
       const hasReply = typeof reply === 'function';
-      const response = port.request(channel, { params, callback: false }).catch(error => {
+      const pendingAnswer = port.request(channel, { params, callback: false }).catch(error => {
         console.error(channel, error);
         throw error;
       });
-      if (!hasReply) return response;
+      if (!hasReply) return pendingAnswer;
       // An error in the page's own function isn't caught, so that it is reported like any other error of the page.
-      void response.then(
+      void pendingAnswer.then(
         answer => reply(answer as FileRecord),
         () => {},
       );

@@ -9,7 +9,7 @@ import {
   LectureDownloadType,
 } from '../../vocabulary/downloaded-lessons';
 import type { LectureDownloadMethod } from '../../vocabulary/first-generation';
-import { uniqueMoment } from './unique-moment';
+import { createUniqueMoment } from './unique-moment';
 
 export type DownloadRecord = Record<string, unknown> & { code?: number; id?: unknown; _nid?: unknown };
 export type DownloadReply = (record: DownloadRecord) => unknown;
@@ -81,7 +81,7 @@ export class LessonDownloadRequests {
   }
 
   downloadNotes(params: Record<string, unknown>, reply?: DownloadReply): void {
-    const nid = String(uniqueMoment());
+    const nid = String(createUniqueMoment());
     this.awaitReply(`normal_${nid}`, reply);
     this.transport.send('downloadNotes', { _nid: nid, ...params });
   }

@@ -3,8 +3,8 @@ import type { preDownloadMessages } from '../../vocabulary/contracts/first-gener
 import { OSKAL_KEY } from '../../vocabulary/switches';
 import type { PageMethods } from './page-methods';
 import type { PageStore } from './page-store';
-import { typedPort } from './typed-port';
-import { uniqueMoment } from './unique-moment';
+import { toTypedPort } from './typed-port';
+import { createUniqueMoment } from './unique-moment';
 
 export type BridgeVersion = 'v1' | 'v2';
 type Messages = typeof preDownloadMessages;
@@ -20,7 +20,7 @@ export function injectPreDownload(
   pagePort: PagePort,
   store: Pick<PageStore, 'get'>,
 ): void {
-  const port = typedPort<Table>(pagePort);
+  const port = toTypedPort<Table>(pagePort);
   const startChannel = `${version}_startPreDownload` as const;
   methods.startPreDownload ??= (lectureConfig, reply) => {
     const optimizations = store.get(`OSKAL_CONFIG.${OSKAL_KEY.ZOZODAD_OPTIMIZE}`) as
@@ -35,7 +35,7 @@ export function injectPreDownload(
       unsubscribe();
       if (typeof reply === 'function') reply(result);
     });
-    port.send(startChannel, { lectureConfig, uuid: uniqueMoment(), __cbEvent: startChannel });
+    port.send(startChannel, { lectureConfig, uuid: createUniqueMoment(), __cbEvent: startChannel });
   };
   methods.stopPreDownload ??= id => port.send(`${version}_stopPreDownload`, id);
 }

@@ -20,4 +20,4 @@ export interface TypedPort<Table extends Channels> {
   ): Unsubscribe;
 }
 
-export const typedPort = <Table extends Channels>(port: PagePort) => port as unknown as TypedPort<Table>;
+export const toTypedPort = <Table extends Channels>(port: PagePort) => port as unknown as TypedPort<Table>;

@@ -2,9 +2,9 @@
 import { port } from '../../shell/page';
 import { IpcRenderUIDialogEvent } from '../../vocabulary/channels';
 import type { dialogMessages } from '../../vocabulary/contracts/overlays';
-import { typedPort } from '../page/typed-port';
+import { toTypedPort } from '../page/typed-port';
 
-const { send } = typedPort<typeof dialogMessages>(port);
+const { send } = toTypedPort<typeof dialogMessages>(port);
 
 const UIChannel = Object.freeze({
   dialogEvents: IpcRenderUIDialogEvent,

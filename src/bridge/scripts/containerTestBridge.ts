@@ -10,9 +10,9 @@ import { EV2Client } from '../page/room/ev2-client';
 import { mount } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 import { BvSignalManager, BvSignalPlayer } from '../page/room/signal-proxies';
-import { typedPort } from '../page/typed-port';
+import { toTypedPort } from '../page/typed-port';
 
-const { send } = typedPort<typeof containerMessages>(port);
+const { send } = toTypedPort<typeof containerMessages>(port);
 const requestTo = (name: string) => (params?: Transferable) =>
   port.request(`shellContainerExample/${name}`, params);
 

@@ -1,10 +1,10 @@
 /** The page of the debug window. It sends messages through `QCefClient`, and requests through `JSBridge`. */
 import { port } from '../../shell/page';
 import type { DebugPlace, debugToolChannels } from '../../vocabulary/contracts/devtools';
-import { typedPort } from '../page/typed-port';
+import { toTypedPort } from '../page/typed-port';
 import './shell-page';
 
-const { request, send } = typedPort<typeof debugToolChannels>(port);
+const { request, send } = toTypedPort<typeof debugToolChannels>(port);
 
 Object.assign(globalThis, {
   JSBridge: {

@@ -18,7 +18,7 @@ export async function requestPreData(
     GoClassRoomLog.warn(`${logPrefix}缺少必要参数 lessonId 或 courseId`);
     return undefined;
   }
-  const query = { os: 'win', ...computerSpecs(), ...queryOf(options, urlArguments) };
+  const query = { os: 'win', ...readComputerSpecs(), ...queryOf(options, urlArguments) };
   GoClassRoomLog.info(`${logPrefix}请求参数`, query);
   try {
     const response = await netRequest(dataUrl, { method: 'GET', query, timeout: TIME_LIMIT_MS });
@@ -32,7 +32,7 @@ export async function requestPreData(
 }
 
 /** The computer's processors and memory (GB). The service chooses courseware that it can run. */
-export function computerSpecs(): { sdk: number; ram: number } {
+export function readComputerSpecs(): { sdk: number; ram: number } {
   const { cpus, ram } = (appState.getState(STATE.APP.APP_INFO) ?? {}) as { cpus?: number; ram?: number };
   const ramTenthsGB = Math.round(((ram ?? 0) / 2 ** 30) * 10);
   return { sdk: cpus || 0, ram: Math.ceil(ramTenthsGB / 10) };

@@ -47,13 +47,13 @@ beforeEach(() => {
 
 const goToClass = (urlArguments = LESSON) =>
   preload._goClassRoomOnlyPreload({ enter: 'https://velmora-class.example' }, urlArguments);
-const pageAsksFor = (...items: ListedPackage[]) =>
+const requestByPage = (...items: ListedPackage[]) =>
   preload.actionDownload(pageListener, { data: items, uuid: 1 });
 
 test('a page that asks for packages during their early download gets only its further events', async () => {
   await goToClass();
   transfers[0]!.send('startDownload');
-  pageAsksFor(PACKAGE_A);
+  requestByPage(PACKAGE_A);
   for (const event of ['download', 'finish', 'download']) transfers[0]!.send(event);
   expect(receivedEvents()).toEqual(['download', 'finish']);
   expect(transfers).toHaveLength(1);
@@ -64,10 +64,10 @@ test('packages that arrived in the last 30 seconds are reported at once, older o
   await goToClass();
   transfers[0]!.send('finish');
   vi.advanceTimersByTime(29_999);
-  pageAsksFor(PACKAGE_A);
+  requestByPage(PACKAGE_A);
   expect(receivedEvents()).toEqual(['finish']);
   vi.advanceTimersByTime(1);
-  pageAsksFor(PACKAGE_A);
+  requestByPage(PACKAGE_A);
   expect(transfers).toHaveLength(2);
   vi.useRealTimers();
 });
@@ -80,7 +80,7 @@ test.each<[string, () => unknown, ListedPackage[]]>([
 ])('a page that %s gets a download of its own', async (_what, happens, items) => {
   await goToClass();
   happens();
-  pageAsksFor(...items);
+  requestByPage(...items);
   expect(transfers[1]!.items).toEqual(items);
   transfers[0]!.send('finish');
   expect(receivedEvents()).toEqual([]);
@@ -97,7 +97,7 @@ test.each<[string, typeof mocks.netRequest, unknown]>([
   const goingToClass = goToClass();
   await vi.waitFor(() => expect(requestMock).toHaveBeenCalled());
   // Even a page that lists nothing waits for an answer.
-  pageAsksFor();
+  requestByPage();
   sendAnswer(answer);
   await goingToClass;
   expect(transfers.map(({ items }) => items)).toEqual([[]]);
@@ -121,6 +121,6 @@ test.each([
   mocks.netRequest.mockImplementation(answer);
   await goToClass();
   expect(transfers).toHaveLength(0);
-  pageAsksFor(PACKAGE_A);
+  requestByPage(PACKAGE_A);
   expect(transfers).toHaveLength(1);
 });

@@ -22,7 +22,7 @@ interface Run {
   finishedAt: number;
 }
 
-const sourceKey = ({ sourceType, digest }: ListedPackage) => `${Number(sourceType)}_${digest}`;
+const sourceKeyOf = ({ sourceType, digest }: ListedPackage) => `${Number(sourceType)}_${digest}`;
 
 /** Fetches the courseware of the lesson that is being entered, before the room's page asks for it. */
 export class CoursewareOnTheWay {
@@ -54,7 +54,7 @@ export class CoursewareOnTheWay {
   }
 
   private download(run: Run, courseware: unknown): void {
-    run.sourceKeys = new Set(this.kind.sourcesOf(courseware).map(sourceKey));
+    run.sourceKeys = new Set(this.kind.sourcesOf(courseware).map(sourceKeyOf));
     if (run.sourceKeys.size === 0) throw new Error('没有需要下载的课件资源');
     this.kind.download(courseware, message => this.onMessage(run, message), true);
   }
@@ -113,7 +113,7 @@ export class CoursewareOnTheWay {
 
   /** The keys of the listed packages that this run doesn't bring. */
   findMissingKeys(list: ListedPackage[]): string[] {
-    return list.map(sourceKey).filter(key => !this.run?.sourceKeys.has(key));
+    return list.map(sourceKeyOf).filter(key => !this.run?.sourceKeys.has(key));
   }
 
   forwardTo(listener: PageListener): void {

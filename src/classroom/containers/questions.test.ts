@@ -155,7 +155,7 @@ class Lesson {
     this.show(++this.lastId);
     this.send(questionSignal(UPDATE, { questionId: this.lastId, tid }));
   }
-  solve(tid?: number): void {
+  showSolution(tid?: number): void {
     if (this.expectedScreen.questionId) this.show(this.expectedScreen.questionId, this.lastId);
     this.send(questionSignal(NORMAL, { solutionId: this.lastId, tid }));
   }
@@ -175,11 +175,11 @@ class Lesson {
     if (name === QUESTION_NAME && this.viewOf(name)) this.show();
     void this.playedClass.host.destroyBrowserView(name);
   }
-  packageComes(tid: number, hasCome = true): void {
+  finishPackage(tid: number, hasCome = true): void {
     this.packageCallbacks.get(tid)?.(hasCome);
   }
   bringPackages(): void {
-    for (const tid of this.packageCallbacks.keys()) this.packageComes(tid);
+    for (const tid of this.packageCallbacks.keys()) this.finishPackage(tid);
   }
   crash(): void {
     this.viewOf(QUESTION_NAME)?.emit('process-gone', { reason: 'crashed', exitCode: 1 });
@@ -244,7 +244,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       await passTime(1000);
       lesson.closeByRoom(CloseType.DESTROY);
       await passTime(100);
-      lesson.packageComes(5);
+      lesson.finishPackage(5);
       return 0;
     },
   ],
@@ -258,7 +258,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       await passTime(1000);
       lesson.closeByRoom(CloseType.DESTROY);
       await passTime(100);
-      lesson.packageComes(7);
+      lesson.finishPackage(7);
       return 500;
     },
   ],
@@ -278,7 +278,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       await passTime(1000);
       lesson.closeByRoom(CloseType.DESTROY);
       await passTime(1000);
-      lesson.solve();
+      lesson.showSolution();
       lesson.close();
       lesson.ask();
       return 500;
@@ -288,9 +288,9 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     'the solution comes for a question whose package has not come',
     async lesson => {
       lesson.ask(6);
-      lesson.packageComes(6, false);
+      lesson.finishPackage(6, false);
       await passTime(100);
-      lesson.solve();
+      lesson.showSolution();
       await passTime(100);
       lesson.ask();
       return 500;
@@ -301,9 +301,9 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     async lesson => {
       lesson.ask(6);
       await passTime(100);
-      lesson.packageComes(6, false);
+      lesson.finishPackage(6, false);
       await passTime(100);
-      lesson.solve(6);
+      lesson.showSolution(6);
       lesson.expectedScreen = { pageNumber: lesson.expectedScreen.pageNumber };
       return 0;
     },
@@ -313,10 +313,10 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     async lesson => {
       lesson.ask(6);
       await passTime(100);
-      lesson.packageComes(6, false);
+      lesson.finishPackage(6, false);
       lesson.change(6);
       await passTime(100);
-      lesson.packageComes(6);
+      lesson.finishPackage(6);
       return 500;
     },
   ],
@@ -338,7 +338,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       await passTime(1000);
       lesson.change();
       await passTime(1000);
-      lesson.solve();
+      lesson.showSolution();
       return 18_000;
     },
   ],
@@ -347,7 +347,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     async lesson => {
       lesson.stepMs = NEVER_MS;
       lesson.ask();
-      lesson.solve();
+      lesson.showSolution();
       await passTime(20_000);
       lesson.stepMs = 50;
       return 26_000;
@@ -404,7 +404,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       await passTime(1000);
       lesson.change();
       await passTime(1000);
-      lesson.solve();
+      lesson.showSolution();
       await passTime(1000);
       lesson.crash();
       return 500;
@@ -429,9 +429,9 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       lesson.turnTo(7, 7);
       lesson.turnTo(8, 8);
       await passTime(1000);
-      lesson.packageComes(8);
+      lesson.finishPackage(8);
       await passTime(1000);
-      lesson.packageComes(7);
+      lesson.finishPackage(7);
       return 0;
     },
   ],
@@ -442,7 +442,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       await passTime(1000);
       lesson.showNextStep(7.1);
       await passTime(1000);
-      lesson.packageComes(7);
+      lesson.finishPackage(7);
       return 500;
     },
   ],
@@ -454,7 +454,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       lesson.turnTo(7, 7);
       lesson.showNextStep(7.1);
       await passTime(1000);
-      lesson.packageComes(7);
+      lesson.finishPackage(7);
       return 500;
     },
   ],
@@ -465,7 +465,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       await passTime(1000);
       lesson.turnTo(8);
       await passTime(1000);
-      lesson.packageComes(7);
+      lesson.finishPackage(7);
       return 500;
     },
   ],
@@ -475,7 +475,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       lesson.turnTo(7, 7);
       lesson.resetPages();
       await passTime(1000);
-      lesson.packageComes(7);
+      lesson.finishPackage(7);
       return 0;
     },
   ],
@@ -560,10 +560,10 @@ test('the last question is the one that is open after any sequence of actions an
   const actions: [name: string, deed: () => void][] = [
     ['asks', () => lesson.ask()],
     ['asks with a package', () => lesson.ask(randomBelow(5) + 1)],
-    ['a package comes', () => lesson.packageComes(randomBelow(5) + 1)],
-    ['a package fails', () => lesson.packageComes(randomBelow(5) + 1, false)],
+    ['a package comes', () => lesson.finishPackage(randomBelow(5) + 1)],
+    ['a package fails', () => lesson.finishPackage(randomBelow(5) + 1, false)],
     ['changes the question', () => lesson.change()],
-    ['solves it', () => lesson.solve()],
+    ['solves it', () => lesson.showSolution()],
     ['closes it', () => lesson.close()],
     ['closes it and asks the next', () => lesson.sendTogether(() => [lesson.close(), lesson.ask()])],
     ['turns the page', () => lesson.turnTo(randomBelow(8))],
@@ -634,7 +634,7 @@ test.each<[what: string, line: string, happens: () => void]>([
     'CODE_114: its package has not come',
     () => {
       lesson.ask(5);
-      setTimeout(() => lesson.packageComes(5, false), 1000);
+      setTimeout(() => lesson.finishPackage(5, false), 1000);
     },
   ],
   [
@@ -643,7 +643,7 @@ test.each<[what: string, line: string, happens: () => void]>([
     () => {
       lesson.ask(5);
       lesson.close();
-      setTimeout(() => lesson.packageComes(5), 1000);
+      setTimeout(() => lesson.finishPackage(5), 1000);
     },
   ],
   [
@@ -661,7 +661,7 @@ test.each<[what: string, line: string, happens: () => void]>([
       lesson.ask();
       setTimeout(() => {
         lesson.close();
-        lesson.solve();
+        lesson.showSolution();
       }, 1000);
     },
   ],

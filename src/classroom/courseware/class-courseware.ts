@@ -156,7 +156,7 @@ export class ClassCourseware {
     if (isIdleRunWanted) this.idleRunState = 'interrupted';
     const item = this.queryTidSource(tid);
     if (!item) {
-      cb(notFoundEvent());
+      cb(createNotFoundEvent());
       return;
     }
     const placeKey = placeKeyOf(item);
@@ -302,7 +302,7 @@ const placeKeyOf = ({ fullPath, targetUnzipPath }: PlacedPackage) => `${fullPath
 
 const isLast = ({ event }: LectureDownloadEvent) => LAST_EVENTS.includes(event);
 
-const notFoundEvent = (): LectureDownloadEvent => ({
+const createNotFoundEvent = (): LectureDownloadEvent => ({
   event: IFEDownloadEventType.downloadError,
   parameters: {
     event: IFEDownloadEventType.downloadError,

@@ -36,13 +36,13 @@ vi.mock('../../courseware/package-run', () => ({
 }));
 vi.mock('../../monitoring/senders/apm', () => ({ apmTool: { _log2APMV2: vi.fn() } }));
 
-const listedPackage = (sourceType: number, tid?: number): ListedPackage => ({
+const createListedPackage = (sourceType: number, tid?: number): ListedPackage => ({
   sourceType,
   url: `http://cdn/${sourceType}-${tid}`,
   digest: `d${sourceType}${tid ?? ''}`,
   tid,
 });
-const QUESTIONS = [1, 2, 3, 4].map(tid => listedPackage(2, tid));
+const QUESTIONS = [1, 2, 3, 4].map(tid => createListedPackage(2, tid));
 
 const lesson = (id: number, more: object = {}) => ({
   curResourceId: id,
@@ -50,9 +50,9 @@ const lesson = (id: number, more: object = {}) => ({
     {
       // The service writes ids as numbers or as text.
       resourceId: String(id),
-      sourceList: [listedPackage(81)],
+      sourceList: [createListedPackage(81)],
       resourceSplitConfig: true,
-      softwarePackageList: [listedPackage(81)],
+      softwarePackageList: [createListedPackage(81)],
       resourcePackageList: QUESTIONS,
       downloadVolume: 50,
       lastSendTid: 2,
@@ -127,7 +127,7 @@ test('the idle download fetches all remaining packages except the one that a sig
 
 test('questions whose packages share a folder wait for a download each', () => {
   courseware.runMIXRoomLectureDownload(
-    lesson(1, { resourcePackageList: [listedPackage(23, 1), listedPackage(23, 2)] }),
+    lesson(1, { resourcePackageList: [createListedPackage(23, 1), createListedPackage(23, 2)] }),
     vi.fn(),
   );
   for (const tid of [1, 2]) courseware.runLectureSingleDownload(tid, vi.fn());
@@ -175,10 +175,10 @@ test.each([
 
 test('class data is converted to one record for each room, up to the first unreadable one', () => {
   const sourceList = [
-    listedPackage(1),
-    { ...listedPackage(2), resourceSize: 7 },
-    listedPackage(9),
-    listedPackage(10),
+    createListedPackage(1),
+    { ...createListedPackage(2), resourceSize: 7 },
+    createListedPackage(9),
+    createListedPackage(10),
   ];
   const courses = [{ liveRoomIdList: [0], sourceList, coursewareUrl: 'online' }, { liveRoomIdList: [5] }];
   const record = new courseWareData().coursewareDataFormat(8, { courseWare: courses as never });
@@ -197,7 +197,7 @@ test('a lesson that comes in parts is converted with all its parts', () => {
   const zip = (md5: string) => ({ url: `http://cdn/${md5}`, md5, filename: `${md5}.zip` });
   const course = {
     liveRoomIdList: [5],
-    sourceList: [listedPackage(2)],
+    sourceList: [createListedPackage(2)],
     lectureSwitch: 1,
     lectureZips: [zip('a'), zip('b')],
     lectureZipMd5: 'a',
@@ -267,11 +267,11 @@ test.each<[string, IFEDownloadEventType, string, boolean, Partial<ResourceStatus
     { status: FAIL, errMsg: '网络不稳定，尝试更换网络重试吧～' },
   ],
 ])('a signal waits until its package %s', async (_, event, errType, canPass, lastStatus) => {
-  const answer = createGate().handleTid(signal(2));
+  const pendingAnswer = createGate().handleTid(signal(2));
   await vi.waitFor(() => expect(runs).toHaveLength(1));
   runs[0]!.report('download');
   runs[0]!.report(event, { errType });
-  expect(await answer).toBe(canPass);
+  expect(await pendingAnswer).toBe(canPass);
   expect(sentStatuses.at(-1)).toMatchObject(lastStatus);
   expect(takeStatuses()[0]).toEqual([2, ING]);
 });
@@ -298,9 +298,9 @@ test('a package that was downloaded ahead of class is there only when it is unpa
 
 test('two signals of one question wait for one download, and go on together', async () => {
   const gate = createGate();
-  const answers = [gate.handleTid(signal(1))];
+  const pendingAnswers = [gate.handleTid(signal(1))];
   await vi.waitFor(() => expect(takeStatuses()).toEqual([[1, ING]]));
-  answers.push(gate.handleTid(signal(1)));
+  pendingAnswers.push(gate.handleTid(signal(1)));
   await vi.waitFor(() => expect(sentStatuses).toHaveLength(2));
   expect(takeStatuses()).toEqual([
     [1, ABORT],
@@ -308,7 +308,7 @@ test('two signals of one question wait for one download, and go on together', as
   ]);
   expect(runs).toHaveLength(1);
   runs[0]!.report('finish');
-  expect(await Promise.all(answers)).toEqual([true, true]);
+  expect(await Promise.all(pendingAnswers)).toEqual([true, true]);
   expect(takeStatuses()).toEqual([
     [1, PASS],
     [1, PASS],
@@ -335,9 +335,9 @@ test('the page follows the package of the latest question only, but each signal 
   ]);
   for (const tid of ['2', 2]) {
     const runCount = runs.length;
-    const retry = gate.reTryTid(tid);
+    const pendingAnswer = gate.reTryTid(tid);
     await vi.waitFor(() => expect(runs).toHaveLength(runCount + 1));
     runs[runCount]!.report('finish');
-    expect(await retry).toBe(true);
+    expect(await pendingAnswer).toBe(true);
   }
 });

@@ -3,7 +3,7 @@ import { localData } from '../../base/store/local-data';
 import { appState, STATE } from '../../base/store/state-hub';
 import { sleep } from '../../base/tools/tasks';
 import { LocalDataKey } from '../../vocabulary';
-import { studentsWindows } from '../../windows/tool-windows';
+import { listStudentsWindows } from '../../windows/tool-windows';
 
 /** A lost class is forgotten after this: the student has done something else meanwhile. */
 const RETURN_LIMIT_MS = 5 * 60_000;
@@ -17,18 +17,18 @@ interface LostClass {
   at: number;
 }
 
-const currentUid = () => String(appState.getState(STATE.USER.UID));
+const getCurrentUid = () => String(appState.getState(STATE.USER.UID));
 
 export const lostClass = {
   remember(request: unknown[]): void {
-    localData.set(LocalDataKey.LOST_CLASS, { request, uid: currentUid(), at: Date.now() });
+    localData.set(LocalDataKey.LOST_CLASS, { request, uid: getCurrentUid(), at: Date.now() });
   },
 
   /** The request by which this student had entered the class. */
   read(): unknown[] | undefined {
     const lastClass = localData.get(LocalDataKey.LOST_CLASS) as LostClass | undefined;
     const isRecent = lastClass && Math.abs(Date.now() - lastClass.at) < RETURN_LIMIT_MS;
-    return isRecent && lastClass.uid === currentUid() ? lastClass.request : undefined;
+    return isRecent && lastClass.uid === getCurrentUid() ? lastClass.request : undefined;
   },
 
   /** To be called only when the student is in class again: the client may die once more on the way. */
@@ -40,6 +40,6 @@ export const lostClass = {
 /** Resolves to true when only the home window is open, to false when the student is on the way to something else. */
 export async function isHomeAlone(): Promise<boolean> {
   const deadline = performance.now() + HOME_LIMIT_MS;
-  while (studentsWindows().length > 1 && performance.now() < deadline) await sleep(CHECK_INTERVAL_MS);
-  return studentsWindows().length === 1;
+  while (listStudentsWindows().length > 1 && performance.now() < deadline) await sleep(CHECK_INTERVAL_MS);
+  return listStudentsWindows().length === 1;
 }

@@ -42,7 +42,7 @@ type PlayResult = { status: 0; data: Record<string, never> } | { status: 1; errm
 interface Lesson {
   window: MainWindow;
   signalStore: SignalStore | undefined;
-  thumbnails: Promise<AIThumbnailConfig | undefined>;
+  whenThumbnailsRead: Promise<AIThumbnailConfig | undefined>;
   /** The signal that closes what was opened last. */
   closeSignal?: ClassSignal;
   /** The view that is told when a container fails: the last one that has played a question. 0 stands for all views. */
@@ -68,7 +68,7 @@ export class AISignalPlayer {
     this.lesson = {
       window,
       signalStore: signalFolder ? openSignals(signalFolder) : undefined,
-      thumbnails: thumbnailFolder ? readThumbnails(thumbnailFolder) : Promise.resolve(undefined),
+      whenThumbnailsRead: thumbnailFolder ? readThumbnails(thumbnailFolder) : Promise.resolve(undefined),
       viewId: 0,
     };
     this.unsubscribe = window.onMainMessage((name, request, { sourceID }) =>
@@ -95,7 +95,7 @@ export class AISignalPlayer {
         // AI lessons have no menu, but a page that asks for one waits for an answer.
         return reply([]);
       case AISignalPlayerIpcEvent.AI_GET_VIDEO_THUMBNAIL:
-        return reply((await lesson.thumbnails) ?? {});
+        return reply((await lesson.whenThumbnailsRead) ?? {});
       case AISignalPlayerIpcEvent.AI_PLAY_ACTION: {
         const result = await this.play(lesson, request);
         lesson.viewId = viewId;

@@ -6,7 +6,7 @@ import { RoomType } from '../../vocabulary';
 import type { PermanentStatus } from '../containers/class-containers';
 import type { MainWindow } from '../rooms/main-window';
 import { LectureManager } from './lecture-manager';
-import { aiRoomConfig, type LectureOptions, mixRoomConfig } from './room-config';
+import { createAiRoomConfig, createMixRoomConfig, type LectureOptions } from './room-config';
 import { type LectureServices, RoomLecture } from './room-lecture';
 
 vi.mock('../../base/store/local-data', () => ({ localData: { set: vi.fn() } }));
@@ -48,9 +48,9 @@ beforeEach(() => {
   };
   tellRoomPage.mockClear();
   manager = new LectureManager({
-    mixRoom: new RoomLecture('mixRoom', services, options => mixRoomConfig(options, NO_SOURCES)),
+    mixRoom: new RoomLecture('mixRoom', services, options => createMixRoomConfig(options, NO_SOURCES)),
     aiRoom: new RoomLecture('aiRoom', { ...services, aiPlayer: createService('player') }, options =>
-      aiRoomConfig(options, NO_SOURCES),
+      createAiRoomConfig(options, NO_SOURCES),
     ),
     whenPermanentInitDone,
     tellRoomPage,
@@ -148,11 +148,11 @@ test.each([
     [false, true, false, 0],
   ],
 ])('the course configuration identifies %s', (_what, courseConfig, expected) => {
-  const { isLBP, isLIVE, isREPLAY, isPlayBack } = mixRoomConfig({ courseConfig }, NO_SOURCES);
+  const { isLBP, isLIVE, isREPLAY, isPlayBack } = createMixRoomConfig({ courseConfig }, NO_SOURCES);
   expect([isLBP, isLIVE, isREPLAY, isPlayBack]).toEqual(expected);
 });
 
 test('a page may set flags, but not where the lesson lies on the disk', () => {
-  const config = mixRoomConfig({ courseConfig: {}, isAI: true, containerConfig: ['/etc'] }, NO_SOURCES);
+  const config = createMixRoomConfig({ courseConfig: {}, isAI: true, containerConfig: ['/etc'] }, NO_SOURCES);
   expect(config).toMatchObject({ isAI: true, containerConfig: [] });
 });

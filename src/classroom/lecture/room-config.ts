@@ -16,7 +16,7 @@ export interface LessonSources {
   containerConfig: ContainerPackage[];
 }
 
-export function mixRoomConfig(options: LectureOptions, sources: LessonSources): LectureRoomConfig {
+export function createMixRoomConfig(options: LectureOptions, sources: LessonSources): LectureRoomConfig {
   const { courseConfig } = options;
   if (!courseConfig) throw new Error('courseConfig is missing');
   const typeOf = (name: string) => courseConfig[name]?.type;
@@ -33,7 +33,7 @@ export function mixRoomConfig(options: LectureOptions, sources: LessonSources): 
   return { ...flags, ...options, ...sources };
 }
 
-export function aiRoomConfig(options: LectureOptions, sources: LessonSources): LectureRoomConfig {
+export function createAiRoomConfig(options: LectureOptions, sources: LessonSources): LectureRoomConfig {
   const flags = {
     enableSocketChannel6: true,
     enableLocalSignalPlayer: true,

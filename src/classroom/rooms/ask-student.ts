@@ -21,9 +21,9 @@ export async function askStudent(...question: Parameters<typeof showQuestion>): 
     await earlierQuestion.catch(() => {});
     return undefined;
   }
-  const answer = showQuestion(...question).finally(() => openQuestions.delete(page));
-  openQuestions.set(page, answer);
-  return answer;
+  const whenAnswered = showQuestion(...question).finally(() => openQuestions.delete(page));
+  openQuestions.set(page, whenAnswered);
+  return whenAnswered;
 }
 
 /**

@@ -33,8 +33,8 @@ export function askBeforeClosing(room: Room): void {
   const askPage = async () => {
     room.isBeingClosed = true;
     const page = room.getPage();
-    const answer = page.executeJavaScript<boolean>(MAY_CLOSE_SCRIPT).catch(() => true);
-    const mayClose = await within(answer, page.isLoading ? LOADING_PAGE_LIMIT_MS : ANSWER_LIMIT_MS);
+    const whenAnswered = page.executeJavaScript<boolean>(MAY_CLOSE_SCRIPT).catch(() => true);
+    const mayClose = await within(whenAnswered, page.isLoading ? LOADING_PAGE_LIMIT_MS : ANSWER_LIMIT_MS);
     // The student has chosen meanwhile to enter the room again, because its page hangs.
     if (!room.isBeingClosed) return;
     room.isBeingClosed = false;

@@ -36,7 +36,7 @@ import {
 } from '../../vocabulary';
 import type { EmitExtInfo, EyeMode, ViewIdentifier } from '../../vocabulary/contracts/second-generation';
 import { Events } from '../../vocabulary/emitter';
-import { bridgeScript, pageOptions } from '../../windows/bridge-scripts';
+import { bridgeScript, toPageOptions } from '../../windows/bridge-scripts';
 import { closeMode, openMode } from '../../windows/eye-protection';
 import { _isTips_, loadLocalPage } from '../../windows/loadable-address';
 import { setMenu } from '../../windows/mac';
@@ -101,7 +101,7 @@ export class MainWindow {
       ...options,
       width,
       height,
-      ...pageOptions({ bridge: bridgeScript(script) }, studentAppConfig._getUserAgent()),
+      ...toPageOptions({ bridge: bridgeScript(script) }, studentAppConfig._getUserAgent()),
     });
     this.currentWindow = window;
     BwmLog.info('createPureWindow:执行成功');

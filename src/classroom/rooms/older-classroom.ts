@@ -14,7 +14,7 @@ import { CR_TYPE, CRASH_TYPE, VERSION } from '../../vocabulary';
 import { endLaunchWindow } from '../../windows/launch-window';
 import { _isTips_ } from '../../windows/loadable-address';
 import { SuperWindow } from '../../windows/super-window';
-import { studentsWindows } from '../../windows/tool-windows';
+import { listStudentsWindows } from '../../windows/tool-windows';
 import { activeRoom } from './active-room';
 import { bizTypeOf } from './biz-line';
 import { displayAwake } from './display-awake';
@@ -41,7 +41,7 @@ export function goClassRoomV1(address: string): void {
   HttpServer.serverRestart();
   // The launch window would count as another room.
   endLaunchWindow();
-  const openWindows = studentsWindows();
+  const openWindows = listStudentsWindows();
   GoClassRoomLog.info('checkActiveWindow : ', openWindows.length);
   if (openWindows.length > 1) {
     const openAddress = openWindows.at(-1)?.page.url;

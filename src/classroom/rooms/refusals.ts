@@ -46,6 +46,6 @@ export function showWaitNotice(waitMs: number): void {
 function showToastAtHome(msg: string, duration = READING_TIME_MS): void {
   const home = windowAdapter.beforeClassMainWindow();
   if (!home || home.isDestroyed) return;
-  const notice = toast.create({ page: home.page, window: home }, { msg, duration });
-  inBackground('refusal', notice);
+  const whenShown = toast.create({ page: home.page, window: home }, { msg, duration });
+  inBackground('refusal', whenShown);
 }

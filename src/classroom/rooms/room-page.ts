@@ -185,6 +185,6 @@ async function isRoom(window: Window, page: Page): Promise<boolean> {
  */
 async function isErrorPage(page: Page): Promise<boolean> {
   const checkPage = () => page.executeJavaScript<boolean>(IS_ERROR_PAGE_SCRIPT);
-  const answer = await within(checkPage().catch(checkPage), SCRIPT_LIMIT_MS);
-  return answer === null || answer;
+  const isError = await within(checkPage().catch(checkPage), SCRIPT_LIMIT_MS);
+  return isError === null || isError;
 }

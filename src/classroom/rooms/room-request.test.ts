@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { RoomType } from '../../vocabulary';
 import { chooseRoad, type GoClassRoomArgs, readRequest } from './room-request';
 
-const roomOptions = (query: string, more: object = {}) => ({
+const createRoomOptions = (query: string, more: object = {}) => ({
   enter: `https://velmora-class.example/room?${query}`,
   ...more,
 });
@@ -11,21 +11,21 @@ const { MIX_ROOM_LIVE, AI, SAN_LIVE, SAN_OFFLINE, MIX_ROOM_OFFLINE } = RoomType;
 test.each<
   [what: string, list: GoClassRoomArgs, leadsTo: string, RoomType, isChecked: boolean, preDownload?: string]
 >([
-  ['a live lesson', [7, roomOptions('lessonId=1')], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
+  ['a live lesson', [7, createRoomOptions('lessonId=1')], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
   [
     'the JSON text of a live lesson',
-    [JSON.stringify(roomOptions('lessonId=1'))],
+    [JSON.stringify(createRoomOptions('lessonId=1'))],
     'classroom',
     MIX_ROOM_LIVE,
     true,
     'mix',
   ],
-  ['an AI lesson, whatever "ai" says', [7, roomOptions('ai=0')], 'classroom', AI, true, 'ai'],
-  ['a teacher in an AI lesson', [7, roomOptions('ai=1&isTeacher=1')], 'classroom', AI, false],
-  ['an empty "ai"', [7, roomOptions('ai=&isTeacher=1')], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
+  ['an AI lesson, whatever "ai" says', [7, createRoomOptions('ai=0')], 'classroom', AI, true, 'ai'],
+  ['a teacher in an AI lesson', [7, createRoomOptions('ai=1&isTeacher=1')], 'classroom', AI, false],
+  ['an empty "ai"', [7, createRoomOptions('ai=&isTeacher=1')], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
   [
     'a switch of rooms',
-    [roomOptions('lessonId=1', { switchRoom: true })],
+    [createRoomOptions('lessonId=1', { switchRoom: true })],
     'classroom',
     MIX_ROOM_LIVE,
     true,
@@ -35,7 +35,7 @@ test.each<
   ['a downloaded film', [7, 'vedozeroz://static/x?f=a.m3u8'], 'older classroom', SAN_OFFLINE, false],
   [
     'a downloaded lesson',
-    [roomOptions('', { offline: true, switchRoom: true })],
+    [createRoomOptions('', { offline: true, switchRoom: true })],
     'offline room',
     MIX_ROOM_OFFLINE,
     false,

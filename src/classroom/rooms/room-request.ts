@@ -2,7 +2,7 @@
 
 import { GoClassRoomLog } from '../../base/log/logger';
 import { isObject } from '../../base/tools/type-guards';
-import { isServicePage } from '../../network/rights/service-pages';
+import { isOwnPage } from '../../network/rights/service-pages';
 import { RoomType } from '../../vocabulary';
 import { parseJson } from '../../vocabulary/parse-json';
 
@@ -100,7 +100,7 @@ export function parseUrlArgs(options: RoomOptions | string): RoomUrlArguments {
 export function hasValidAddress({ options, isOffline }: RoomRequest): boolean {
   if (isOffline) return URL.canParse((typeof options === 'string' ? options : options.url) ?? '');
   const address = (typeof options === 'string' ? options : options.enter) ?? '';
-  return URL.canParse(address) && isServicePage(address);
+  return URL.canParse(address) && isOwnPage(address);
 }
 
 export function chooseRoad({ options, isOffline, urlArguments }: RoomRequest): Road {

@@ -8,7 +8,7 @@ import { ROOM_COLOR, RoomWindowOptions, SanLiveWindowOptions } from '../../confi
 import { systemAdapter } from '../../monitoring/system/system';
 import type { Window } from '../../shell/types';
 import { LocalDataKey, SignalPlayerIpcEvent } from '../../vocabulary';
-import { studentsWindows } from '../../windows/tool-windows';
+import { listStudentsWindows } from '../../windows/tool-windows';
 import { replaceHome } from './home-return';
 import { MainWindow } from './main-window';
 
@@ -30,7 +30,7 @@ export function openRoomWindow(
   bridgeName: keyof typeof PRESETS,
   { checkMax = true } = {},
 ): MainWindow | undefined {
-  const windowCount = studentsWindows().length;
+  const windowCount = listStudentsWindows().length;
   BwmLog.info('checkActiveWindow : ', windowCount);
   if (checkMax && windowCount > MAX_OTHER_WINDOWS) {
     BwmLog.error('checkActiveWindow : ', windowCount);

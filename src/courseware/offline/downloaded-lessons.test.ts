@@ -44,7 +44,7 @@ import {
 import { offlinePaths } from './offline-paths';
 import { compatibleSanLiveFiles } from './old-lessons';
 import { createTempM3U8File } from './playable-playlist';
-import { getM3U8FileNameFromURL, getTsList, segmentName } from './playlists';
+import { getM3U8FileNameFromURL, getTsList, segmentNameOf } from './playlists';
 
 vi.mock('../../downloads/heavy-work', async () => {
   const { createTestProcess } = await import('../../downloads/testing');
@@ -528,14 +528,14 @@ test('a start removes lessons whose files are missing, and marks interrupted dow
   mkdirSync(folderOf('half'), { recursive: true });
   writeFileSync(join(folderOf('half'), 'seg-0.ts'), 'film');
   const half = { half: { ...lessonRequest('half'), status: FINISH, path: join(folderOf('half'), '1.m3u8') } };
-  const lessonIn = (folder: string, id: string, status: number) => ({
+  const createRecordInFolder = (folder: string, id: string, status: number) => ({
     [id]: { ...lessonRequest(id), status, path: join(root, folder, `7_${id}/1.m3u8`) },
   });
   const pulledOut = {
-    ...lessonIn('drive/video', 'away', FINISH),
-    ...lessonIn('drive/video', 'pausedAway', USERPAUSE),
+    ...createRecordInFolder('drive/video', 'away', FINISH),
+    ...createRecordInFolder('drive/video', 'pausedAway', USERPAUSE),
   };
-  const paused = lessonIn('video', 'pausedGone', USERPAUSE);
+  const paused = createRecordInFolder('video', 'pausedGone', USERPAUSE);
   const coming = {
     ...record('broken', ING),
     ...record('queued', PENDING),
@@ -565,14 +565,14 @@ test('while their drive is missing lessons are kept, and interrupted downloads a
 });
 
 test('a drive that is away is asked for one lesson, and lessons of one that wakes up meanwhile are kept', async () => {
-  const lessonOn = (drive: string, id: string) => ({
+  const createRecordOnDrive = (drive: string, id: string) => ({
     [id]: { ...lessonRequest(id), status: FINISH, path: join(root, drive, `video/7_${id}/1.m3u8`) },
   });
-  const awake = lessonOn('awake', 'c');
+  const awake = createRecordOnDrive('awake', 'c');
   mkdirSync(dirname(awake['c']!.path), { recursive: true });
   writeFileSync(awake['c']!.path, '');
   store.set(LocalDataKey.OFFLINE_CACHE_DATA, {
-    7: { ...awake, ...lessonOn('away', 'd'), ...lessonOn('away', 'e') },
+    7: { ...awake, ...createRecordOnDrive('away', 'd'), ...createRecordOnDrive('away', 'e') },
   });
   exists.mockClear().mockResolvedValueOnce(false);
   await scanLocalOffLineFile(7);
@@ -667,7 +667,7 @@ test.each([
   ['https://cdn.tsx.example/a/seg-1.ts?sign=2', 'seg-1.ts'],
   ['seg-1.ts', 'seg-1.ts'],
   ['..\\seg-1.ts', ''],
-])('the segment of %s is called %j', (line, name) => expect(segmentName(line)).toBe(name));
+])('the segment of %s is called %j', (line, name) => expect(segmentNameOf(line)).toBe(name));
 
 test('a tag that holds ".ts" is no segment', () =>
   expect(getTsList('#EXTINF:10,seg-1.ts\nseg-1.ts')).toEqual(['seg-1.ts']));

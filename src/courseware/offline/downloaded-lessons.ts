@@ -19,7 +19,7 @@ import {
   type OfflineLectureRequest,
 } from '../../vocabulary';
 import {
-  diskFullFailure,
+  createDiskFullFailure,
   LectureDownloader,
   type LessonFailure,
   type LessonFile,
@@ -61,7 +61,7 @@ const { ING, PENDING, STOP, ERROR, USERPAUSE, FINISH } = ILectureDownloadListSta
 const STORE_INTERVAL_MS = 2000;
 const MEGABYTE = 1024 * 1024;
 
-const currentUid = () => appState.getState(STATE.USER.UID);
+const getCurrentUid = () => appState.getState(STATE.USER.UID);
 /** The key has the student's id, because brothers and sisters may download the same lesson. */
 const keyOf = ({ id, extInfo }: Pick<OfflineLectureRequest, 'id' | 'extInfo'>) => `${extInfo.uid}_${id}`;
 /**
@@ -69,7 +69,7 @@ const keyOf = ({ id, extInfo }: Pick<OfflineLectureRequest, 'id' | 'extInfo'>) =
  * student who has signed out for one of the next student.
  */
 function isForCurrentStudent({ extInfo }: OfflineLectureRequest): boolean {
-  const uid = Number(currentUid());
+  const uid = Number(getCurrentUid());
   return !uid || !extInfo.uid || Number(extInfo.uid) === uid;
 }
 
@@ -100,18 +100,18 @@ export class DownloadedLessons {
   }
 
   /** Checks the lessons of the student who has signed in, unless that was done at the start. */
-  studentSignedIn(): void {
+  scanForCurrentStudent(): void {
     this.whenReady = this.whenReady.then(() => this.scan());
   }
 
   async startDownload(pageRequest: OfflineLectureRequest): Promise<void> {
     // The home page may send the request before the student's sign-in is complete.
-    this.studentSignedIn();
+    this.scanForCurrentStudent();
     await this.whenReady;
     if (pageRequest.type === LectureDownloadType.NORMAL) return this.singleFiles.save(pageRequest);
     OfflineLog.info('Starting download ', pageRequest.id);
     // If the page names no student, the lesson is for the one who is signed in.
-    const extInfo = { ...pageRequest.extInfo, uid: pageRequest.extInfo?.uid || currentUid() };
+    const extInfo = { ...pageRequest.extInfo, uid: pageRequest.extInfo?.uid || getCurrentUid() };
     const request = { ...pageRequest, extInfo };
     // The student has pressed "download" twice.
     if (this.entries.get(keyOf(request))?.status === ING) return;
@@ -128,19 +128,19 @@ export class DownloadedLessons {
     await this.whenReady;
     this.singleFiles.stopSaving(id);
     const matches = [...this.entries.values()].filter(({ request }) => String(request.id) === String(id));
-    const ownEntry = this.entries.get(keyOf({ id, extInfo: { uid: currentUid() } }));
+    const ownEntry = this.entries.get(keyOf({ id, extInfo: { uid: getCurrentUid() } }));
     const entry = ownEntry ?? matches.at(-1);
     if (entry) this.pause(entry, USERPAUSE);
   }
 
   /** Deletes lessons, and returns the ids of those that are gone. New requests wait until this is done. */
   async remove(uid: string, ids: unknown[]): Promise<unknown[]> {
-    const removal = this.whenReady.then(async () => {
+    const whenRemoved = this.whenReady.then(async () => {
       for (const id of ids) await this.cancelDownload(keyOf({ id: String(id), extInfo: { uid } }));
       return removeOffLineLectureFiles(uid, ids);
     });
-    this.whenReady = removal.catch(() => {});
-    return removal;
+    this.whenReady = whenRemoved.catch(() => {});
+    return whenRemoved;
   }
 
   async downloadNotes(request: NotesRequest): Promise<void> {
@@ -178,7 +178,7 @@ export class DownloadedLessons {
    * was downloading are marked as stopped.
    */
   private async scan(): Promise<void> {
-    const uid = String(currentUid());
+    const uid = String(getCurrentUid());
     if (this.scannedStudents.has(uid)) return;
     this.scannedStudents.add(uid);
     await scanLocalOffLineFile(uid).catch(error =>
@@ -198,7 +198,7 @@ export class DownloadedLessons {
       const failure = { code: ILectureDownloadCodeNo.UserPause, errmsg: '用户主动停止下载' };
       return this.reportFailure(request, { ...request, ...failure });
     }
-    if (freeMB < DISK_MIN_SIZE) return this.fail(entry, diskFullFailure(request));
+    if (freeMB < DISK_MIN_SIZE) return this.fail(entry, createDiskFullFailure(request));
 
     const startedAt = Date.now();
     const result = await this.downloadEntry(entry, formerFolder);

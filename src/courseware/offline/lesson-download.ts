@@ -13,7 +13,13 @@ import { rm } from '../../shell/tools/held-files';
 import { ILectureDownloadCodeNo, type LessonInfo, type OfflineLectureRequest } from '../../vocabulary';
 import { makeVideoPathByData, measureFolder } from './lesson-store';
 import { DISK_MIN_SIZE } from './offline-paths';
-import { decodeM3u8, encodeM3u8, getM3U8FileNameFromURL, replaceTSList, segmentFileNames } from './playlists';
+import {
+  chooseSegmentFileNames,
+  decodeM3u8,
+  encodeM3u8,
+  getM3U8FileNameFromURL,
+  replaceTSList,
+} from './playlists';
 import { justDownloadUIConfig, justDownloadUITheme } from './side-packages';
 
 export interface LessonProgress {
@@ -57,7 +63,7 @@ const LONG_PAUSE_MS = 300_000;
 /** Number of segments that are downloaded at the same time. */
 export const threadCountOf = ({ rust }: Pick<OfflineLectureRequest, 'rust'>) => (rust ? 10 : 2);
 
-export const diskFullFailure = ({ extInfo }: OfflineLectureRequest): LessonFailure => ({
+export const createDiskFullFailure = ({ extInfo }: OfflineLectureRequest): LessonFailure => ({
   code: DISKError,
   errmsg: `磁盘空间小于${DISK_MIN_SIZE}MB, 本次下载需要${extInfo.VideoSize}`,
 });
@@ -71,8 +77,8 @@ class LessonError extends Error {
     super(message);
   }
 }
-const unreadableError = () => new LessonError(ProgramError, '解密m3u8文件出错!');
-const unwritableError = () => new LessonError(ProgramError, '下载完成，写入文件出错!');
+const createUnreadableError = () => new LessonError(ProgramError, '解密m3u8文件出错!');
+const createUnwritableError = () => new LessonError(ProgramError, '下载完成，写入文件出错!');
 
 /** A recording: where it comes from, and where it goes. */
 interface Film {
@@ -156,7 +162,7 @@ export class LectureDownloader {
   }
 
   private failureOf(error: unknown): LessonFailure {
-    if (isDiskFullError(error)) return diskFullFailure(this.request);
+    if (isDiskFullError(error)) return createDiskFullFailure(this.request);
     return { code: error instanceof LessonError ? error.code : Failed, errmsg: messageOf(error) };
   }
 
@@ -219,7 +225,7 @@ export class LectureDownloader {
     const text = decodeM3u8({ content, filename: playlistName });
     if (text) return text;
     OfflineLog.error('decodeM3u8 content length 0');
-    throw unreadableError();
+    throw createUnreadableError();
   }
 
   /** Downloads the film of each room, and the lesson's own one last. Returns the path of that one's playlist. */
@@ -262,7 +268,7 @@ export class LectureDownloader {
     const missingSegments: BatchEntry[] = [];
     let foundBytes = 0;
     for (const entry of entries) {
-      const size = await this.sizeOfSegment(entry);
+      const size = await this.measureSegment(entry);
       if (size > 0) foundBytes += size;
       else missingSegments.push(entry);
     }
@@ -277,7 +283,7 @@ export class LectureDownloader {
     if (missingSegments.length > 0 && !this.isOver) await this.fetchSegments(missingSegments);
     for (const entry of missingSegments) {
       if (this.isOver) return;
-      if ((await this.sizeOfSegment(entry)) === 0)
+      if ((await this.measureSegment(entry)) === 0)
         throw new LessonError(Failed, `${entry.fileName} is no film`);
     }
   }
@@ -286,7 +292,7 @@ export class LectureDownloader {
    * Size of a segment that is on the disk, else 0. A file of text counts as missing: the network of a hotel may have
    * sent its sign-in page in place of the segment, or a server an error.
    */
-  private async sizeOfSegment({ fileName, targetPath }: BatchEntry): Promise<number> {
+  private async measureSegment({ fileName, targetPath }: BatchEntry): Promise<number> {
     const file = await open(join(targetPath, fileName)).catch(() => undefined);
     if (!file) return 0;
     try {
@@ -340,13 +346,13 @@ export class LectureDownloader {
     if (this.isOver) return;
     const localPlaylist = replaceTSList(text, line => fileNames.get(line) ?? line);
     const content = encodeM3u8({ content: localPlaylist, filename: basename(path) });
-    if (!content) throw unwritableError();
+    if (!content) throw createUnwritableError();
     try {
       await writeWhole(path, content);
       OfflineLog.info('fs write done');
     } catch (error) {
       OfflineLog.error('fs write failed ', path, messageOf(error));
-      throw unwritableError();
+      throw createUnwritableError();
     }
   }
 }
@@ -356,9 +362,9 @@ export class LectureDownloader {
  * complete and show nothing.
  */
 function fileNamesOf(playlist: string): Map<string, string> {
-  const fileNames = segmentFileNames(playlist);
+  const fileNames = chooseSegmentFileNames(playlist);
   if (!fileNames?.size || ![...fileNames.keys()].every(line => URL.canParse(line.trim())))
-    throw unreadableError();
+    throw createUnreadableError();
   return fileNames;
 }
 

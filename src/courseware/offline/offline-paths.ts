@@ -8,7 +8,7 @@ import { FILE_DIR } from '../../vocabulary';
 export const DISK_MIN_SIZE = 500;
 export const OLD_OFFLINE_DATA_PATH = APP_USER_LOCAL_SANLIVE_OFFLINE_PATH;
 
-const subfolder = (name: string) => () => join(offlinePaths.getOfflineDataPath(), name);
+const createPathGetter = (name: string) => () => join(offlinePaths.getOfflineDataPath(), name);
 
 export const offlinePaths = {
   getOfflineDataPath(): string {
@@ -19,9 +19,9 @@ export const offlinePaths = {
       return APP_USER_LOCAL_OFFLINE_PATH;
     }
   },
-  getOfflineVideoPath: subfolder('video'),
-  getOfflineNotesPath: subfolder('notes'),
-  getOfflineNormalPath: subfolder('normal'),
+  getOfflineVideoPath: createPathGetter('video'),
+  getOfflineNotesPath: createPathGetter('notes'),
+  getOfflineNormalPath: createPathGetter('normal'),
   /**
    * Folder of the one playlist that is being played. It belongs to this user, so that no other user of the computer can
    * put a link in the place of the file.

@@ -13,7 +13,7 @@ import {
   isSegment,
   playlistNameOfPath,
   replaceTSList,
-  segmentName,
+  segmentNameOf,
 } from './playlists';
 
 const PLAYED_FILE_NAME = 'qeloffline.m3u8';
@@ -56,7 +56,7 @@ const checkQueue = new KeyedQueue();
 export const isComplete = (path = ''): Promise<boolean> =>
   checkQueue.run('lessons', async () => {
     try {
-      const segmentNames = getTsList(await readPlaylist(path)).map(segmentName);
+      const segmentNames = getTsList(await readPlaylist(path)).map(segmentNameOf);
       const fileNames = new Set(await readdir(dirname(path)));
       return segmentNames.length > 0 && segmentNames.every(name => fileNames.has(name));
     } catch {

@@ -58,7 +58,7 @@ export const replaceTSList = (text: string, replace: (line: string) => string): 
 export const isSegment = (line: string) => !line.startsWith('#') && line.includes(SEGMENT_EXTENSION);
 
 /** The file that a segment line names: the part of its path with the ending. Empty when that is no plain name. */
-export function segmentName(line: string): string {
+export function segmentNameOf(line: string): string {
   const address = line.trim();
   const path = URL.canParse(address) ? new URL(address).pathname : address.split(/[?#]/, 1)[0]!;
   return plainNameOrEmpty(path.split('/').find(isSegment) ?? '');
@@ -68,12 +68,12 @@ export function segmentName(line: string): string {
  * The file of each segment line. Where two addresses end in the same name, the later file gets its place in the list as
  * a prefix. Undefined if a line names no file.
  */
-export function segmentFileNames(text: string): Map<string, string> | undefined {
+export function chooseSegmentFileNames(text: string): Map<string, string> | undefined {
   const fileNames = new Map<string, string>();
   const takenNames = new Set<string>();
   for (const [index, line] of getTsList(text).entries()) {
     if (fileNames.has(line)) continue;
-    let name = segmentName(line);
+    let name = segmentNameOf(line);
     if (!name) return undefined;
     // Compared without regard to case, as on most disks.
     while (takenNames.has(name.toLowerCase())) name = `${index}-${name}`;

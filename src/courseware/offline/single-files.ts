@@ -6,7 +6,7 @@ import { asPlainName } from '../../base/files/plain-names';
 import { OfflineLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { Downloader, type FileDownloadOptions } from '../../downloads/downloader';
-import { installerByPage, installerOptions, storedInstallerPath } from '../../downloads/installer-place';
+import { createInstallerOptions, installerByPage, readInstallerPath } from '../../downloads/installer-place';
 import type { TransferEnd, TransferStats } from '../../downloads/transfer-records';
 import { desktop } from '../../shell';
 import { ILectureDownloadCodeNo, type OfflineLectureRequest } from '../../vocabulary';
@@ -133,9 +133,9 @@ function saveFile(
  * Where a file goes. A page names a folder; a file's path counts only if the client has given it out for an installer.
  */
 function choosePlace(url: string, path = ''): FilePlace {
-  if (path && path === storedInstallerPath()) {
+  if (path && path === readInstallerPath()) {
     installerByPage.url = url;
-    return { folder: dirname(path), fileName: basename(path), ...installerOptions() };
+    return { folder: dirname(path), fileName: basename(path), ...createInstallerOptions() };
   }
   return { folder: fileKind(path) === 'dir' ? path : offlinePaths.getOfflineNormalPath() };
 }

@@ -91,7 +91,7 @@ export class PerfAnalysisManager {
     clearInterval(this.timer);
     this.file = undefined;
     try {
-      const line = configLine(appState.getState(STATE.PERFORMANCE.PID_SOURCETYPE_MAP));
+      const line = createConfigLine(appState.getState(STATE.PERFORMANCE.PID_SOURCETYPE_MAP));
       console.log('Performance analysis config status:', line.configStatus);
       file.write(`${JSON.stringify(line)}\n`);
       console.log('Performance analysis stopped successfully');
@@ -131,7 +131,7 @@ export class PerfAnalysisManager {
   private async collect(): Promise<void> {
     const { file } = this;
     try {
-      const line = `${JSON.stringify(dataLine(await application.metrics()))}\n`;
+      const line = `${JSON.stringify(createDataLine(await application.metrics()))}\n`;
       // The run may have ended meanwhile, and its last line is written.
       if (file === this.file) file?.write(line);
     } catch (error) {
@@ -154,7 +154,7 @@ export function startPerfAnalysis(): () => void {
   };
 }
 
-const dataLine = (metrics: readonly ProcessMetric[]) => ({
+const createDataLine = (metrics: readonly ProcessMetric[]) => ({
   timestamp: dateFormat(),
   pid: process.pid,
   metrics: metrics.map(({ pid, type, cpu, workingSetKB, peakWorkingSetKB }) => ({
@@ -166,7 +166,7 @@ const dataLine = (metrics: readonly ProcessMetric[]) => ({
   type: 'DATA',
 });
 
-const configLine = (sourceTypes: SourceTypes) => ({
+const createConfigLine = (sourceTypes: SourceTypes) => ({
   timestamp: dateFormat(),
   pid: process.pid,
   config: sourceTypes.size > 0 ? [...sourceTypes] : null,

@@ -53,7 +53,7 @@ export const BOOK_FOLDER = 'exercise';
 const RESET_ACTION = 'exerciseBookCocosReset';
 const QUEUE_OPTIONS = { concurrency: 1, timeout: 20_000 };
 
-const sourcesOf = ({ source, bundle }: QuestionSources = {}) =>
+const packagesOf = ({ source, bundle }: QuestionSources = {}) =>
   [source, bundle].filter((item): item is ListedPackage => Boolean(item));
 const packageKey = (item: ListedPackage) => `${item.sourceType}_${digestOf(item)}`;
 
@@ -98,9 +98,9 @@ export class ExerciseBusiness {
       if (type !== ISourceListType.EXAMPAPER) return true;
       for (const question of data) {
         if (!this.isTidResourceDownloaded(question.tid))
-          this.rememberPackages(question.tid, sourcesOf(question));
+          this.rememberPackages(question.tid, packagesOf(question));
       }
-      const isReady = await this.download(data.flatMap(sourcesOf));
+      const isReady = await this.download(data.flatMap(packagesOf));
       const tids = data.map(({ tid }) => tid).join(',');
       BeforeClassLog.info(`_exerciseBookSourceList tid=${tids}${isReady ? '' : ' downloadError!'}`);
       return isReady;
@@ -117,7 +117,7 @@ export class ExerciseBusiness {
       return false;
     }
     if (this.isTidResourceDownloaded(tid)) return true;
-    if (kind === ISourceListType.SINGLE) this.rememberPackages(tid, sourcesOf(data));
+    if (kind === ISourceListType.SINGLE) this.rememberPackages(tid, packagesOf(data));
     const items = this.getTidResourceData(tid);
     if (kind === ISourceListType.EXAMPAPER && !items?.length) {
       BeforeClassLog.error(`_exerciseBookChangeTid, tid=${tid} no resource cache or empty cache!!!`);
@@ -156,15 +156,15 @@ export class ExerciseBusiness {
 
   private async download(items: readonly ListedPackage[] | undefined): Promise<boolean> {
     const { sources, game } = this.needs;
-    const list = sources._formatSourceData(items, BOOK_FOLDER, game.config);
-    for (const item of list) this.latestPackages.set(item.extData.sourceType, item);
-    const keys = list.map(({ extData }) => packageKey(extData));
+    const placedPackages = sources._formatSourceData(items, BOOK_FOLDER, game.config);
+    for (const item of placedPackages) this.latestPackages.set(item.extData.sourceType, item);
+    const keys = placedPackages.map(({ extData }) => packageKey(extData));
     if (keys.every(key => this.readiness.get(key))) {
       BeforeClassLog.info('_lectureDownload check all source Ready keys=', keys);
       return true;
     }
     const { restartCount } = this;
-    const isReady = await sources.commonDownload(list);
+    const isReady = await sources.commonDownload(placedPackages);
     if (isReady || restartCount === this.restartCount)
       for (const key of keys) this.readiness.set(key, isReady);
     return isReady;
@@ -191,8 +191,8 @@ export class ExerciseBusiness {
     const otherTypes = findNowContainersWithoutCocos(types);
     if (otherTypes.length > 0)
       BeforeClassLog.info(`_registerNowContainer find CODES ${otherTypes.join('_')}`);
-    const engines = findNowCocosContainers(types).map(type => this.latestPackages.get(Number(type))!);
-    const status = await this.needs.game._registerToManager(engines);
+    const gameEngines = findNowCocosContainers(types).map(type => this.latestPackages.get(Number(type))!);
+    const status = await this.needs.game._registerToManager(gameEngines);
     if (status === ICocosRegisterStatus.SUCCESS || status === ICocosRegisterStatus.ALREADY_REGISTERED) return;
     BeforeClassLog.error(`_registerNowContainer cocos error:${status}`);
     const closeBook = async () => {
@@ -221,7 +221,7 @@ export class ExerciseBusiness {
       BeforeClassLog.error(
         `_exerciseBookOpenCocos hasErrorTask=${failedTasks.join(',')} tidSourceReady=${isReady}`,
       );
-      this.forgetPackages();
+      this.requireNewChecks();
       return IOpenCocosResultType.SOURCEERROR;
     }
     if (!Object.values<number>(IViewModel).includes(Number(viewModule))) {
@@ -231,12 +231,12 @@ export class ExerciseBusiness {
     const { restartCount } = this;
     if (await this.needs.game.openCocos(request)) return IOpenCocosResultType.SUCCESS;
     // A practice that has begun meanwhile needs its downloads.
-    if (restartCount === this.restartCount) this.forgetPackages();
+    if (restartCount === this.restartCount) this.requireNewChecks();
     return IOpenCocosResultType.FAIL;
   }
 
   /** Makes the next requests check the packages again. */
-  forgetPackages(): void {
+  requireNewChecks(): void {
     this.readiness.clear();
     this.startOver();
   }

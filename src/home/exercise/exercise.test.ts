@@ -17,7 +17,7 @@ const [SINGLE, EXAMPAPER] = [1, 2];
 const bookPath = join(APP_USER_LOCAL_LECTURE_PATH, 'exercise');
 const engine: ListedPackage = { sourceType: 352, url: 'u', digest: 'e1' };
 const question = (tid: number) => ({ tid, source: { sourceType: 2, url: 'u', digest: `q${tid}`, tid } });
-const paperRequest = (...tids: number[]) => ({ data: { type: EXAMPAPER, data: tids.map(question) } });
+const createPaperRequest = (...tids: number[]) => ({ data: { type: EXAMPAPER, data: tids.map(question) } });
 const openRequest = (tid: number, viewModule = 0) => ({ data: { tid, viewModule } });
 
 /** The containers over the home window. */
@@ -71,7 +71,7 @@ test.each([
 
 test('a question opens when its packages have been downloaded, and all questions share one game', async () => {
   expect(await book.exerciseBookProgramList(undefined, { data: [engine] })).toBe(true);
-  expect(await book.exerciseBookSourceList(undefined, paperRequest(1, 2))).toBe(true);
+  expect(await book.exerciseBookSourceList(undefined, createPaperRequest(1, 2))).toBe(true);
   expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: SUCCESS } });
   expect(await book.exerciseBookOpenCocos(undefined, openRequest(2))).toEqual({ data: { result: SUCCESS } });
   expect(containers.containerBootstrap).toHaveBeenCalledTimes(1);
@@ -101,12 +101,12 @@ test('a page that practises single questions gets each when it turns to it, and 
 test('a question cannot open after a failed download, but opens once that was repeated', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   downloadResult = false;
-  expect(await book.exerciseBookSourceList(undefined, paperRequest(1))).toBe(false);
+  expect(await book.exerciseBookSourceList(undefined, createPaperRequest(1))).toBe(false);
   expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({
     data: { result: SOURCEERROR },
   });
   downloadResult = true;
-  expect(await book.exerciseBookSourceList(undefined, paperRequest(1))).toBe(true);
+  expect(await book.exerciseBookSourceList(undefined, createPaperRequest(1))).toBe(true);
   expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: SUCCESS } });
 });
 
@@ -129,7 +129,7 @@ test('a package that fails after its exercise was closed does not affect the nex
 
 test('the later of two questions that are opened while the game starts is shown', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, paperRequest(1, 2));
+  await book.exerciseBookSourceList(undefined, createPaperRequest(1, 2));
   await Promise.all([1, 2].map(tid => book.exerciseBookOpenCocos(undefined, openRequest(tid))));
   expect(containers.containerBootstrap).toHaveBeenCalledTimes(1);
   expect(containers.containerUpdate).toHaveBeenLastCalledWith('COCOS', openRequest(2));
@@ -137,7 +137,7 @@ test('the later of two questions that are opened while the game starts is shown'
 
 test('a game whose page has died is started again with the next question', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, paperRequest(1));
+  await book.exerciseBookSourceList(undefined, createPaperRequest(1));
   await book.exerciseBookOpenCocos(undefined, openRequest(1));
   containers.isAlive.mockReturnValueOnce(false);
   await book.exerciseBookOpenCocos(undefined, openRequest(1));
@@ -150,7 +150,7 @@ test('a practice that is left while its packages come does not close the game of
   const closing = book.exerciseBookCloseCocos();
   downloadResult = true;
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, paperRequest(1));
+  await book.exerciseBookSourceList(undefined, createPaperRequest(1));
   expect(await book.exerciseBookOpenCocos(undefined, openRequest(1))).toEqual({ data: { result: SUCCESS } });
   await closing;
   expect(containers.containerClose).not.toHaveBeenCalled();
@@ -158,7 +158,7 @@ test('a practice that is left while its packages come does not close the game of
 
 test('a practice that is left while its game starts does not stop the downloads of the next', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, paperRequest(1));
+  await book.exerciseBookSourceList(undefined, createPaperRequest(1));
   // The start fails when the container is removed.
   const failWhenRemoved = () =>
     new Promise<boolean>(fail => containers.unregisterContainer.mockImplementationOnce(() => fail(false)));
@@ -167,13 +167,13 @@ test('a practice that is left while its game starts does not stop the downloads 
   await vi.waitFor(() => expect(containers.containerBootstrap).toHaveBeenCalled());
   void book.exerciseBookCloseCocos();
   void book.exerciseBookProgramList(undefined, { data: [engine] });
-  expect(await book.exerciseBookSourceList(undefined, paperRequest(2))).toBe(true);
+  expect(await book.exerciseBookSourceList(undefined, createPaperRequest(2))).toBe(true);
   expect(await opening).toEqual({ data: { result: FAIL } });
 });
 
 test('a game that is still starting when the student leaves is parked, and shows no question', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, paperRequest(1));
+  await book.exerciseBookSourceList(undefined, createPaperRequest(1));
   containers.containerBootstrap.mockImplementationOnce(() => book.exerciseBookCocosReset(undefined, true));
   await book.exerciseBookOpenCocos(undefined, openRequest(1));
   expect(containers.containerBackend).toHaveBeenCalledOnce();
@@ -184,7 +184,7 @@ test('a game that is still starting when the student leaves is parked, and shows
 
 test('an exercise that is opened while the last game is still closing starts a new game', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, paperRequest(1));
+  await book.exerciseBookSourceList(undefined, createPaperRequest(1));
   await book.exerciseBookOpenCocos(undefined, openRequest(1));
   let finishClosing = (_: true) => {};
   containers.containerClose.mockReturnValueOnce(new Promise(resolve => (finishClosing = resolve)));

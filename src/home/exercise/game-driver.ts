@@ -54,16 +54,18 @@ export class ExerciseBusinessCocosDispatch {
   async _registerToManager(items: readonly PlacedPackage[]): Promise<ICocosRegisterStatus> {
     await this.closing;
     try {
-      const engines = items.filter(({ extData }) => isCocos(extData.sourceType));
-      const engine = engines.at(-1);
-      if (!engine) return ICocosRegisterStatus.INVALID_CONFIG;
-      const digest = digestOf(engine.extData);
-      const isSame = digest === this.frameworkMD5;
-      BeforeClassLog.info(`framework is the registered one: ${isSame}, registered: ${this.frameworkMD5}`);
-      if (isSame && this.hasRegistered) return ICocosRegisterStatus.ALREADY_REGISTERED;
-      if (this.frameworkMD5 && !isSame) return ICocosRegisterStatus.INVALID_CONFIG;
+      const gameEngines = items.filter(({ extData }) => isCocos(extData.sourceType));
+      const latestEngine = gameEngines.at(-1);
+      if (!latestEngine) return ICocosRegisterStatus.INVALID_CONFIG;
+      const digest = digestOf(latestEngine.extData);
+      const isSameEngine = digest === this.frameworkMD5;
+      BeforeClassLog.info(
+        `framework is the registered one: ${isSameEngine}, registered: ${this.frameworkMD5}`,
+      );
+      if (isSameEngine && this.hasRegistered) return ICocosRegisterStatus.ALREADY_REGISTERED;
+      if (this.frameworkMD5 && !isSameEngine) return ICocosRegisterStatus.INVALID_CONFIG;
       this.frameworkMD5 = digest;
-      await this.containers.registerContainer(engines.map(engine => this.packageOf(engine)));
+      await this.containers.registerContainer(gameEngines.map(engine => this.packageOf(engine)));
       this.hasRegistered = true;
       return ICocosRegisterStatus.SUCCESS;
     } catch (error) {
@@ -82,7 +84,7 @@ export class ExerciseBusinessCocosDispatch {
     this.isParkRequested = false;
     await this.closing;
     try {
-      if (!this.isStarted && !(await this.start(request.forceHide))) {
+      if (!this.isRunning && !(await this.start(request.forceHide))) {
         BeforeClassLog.error('openCocos _tryCocosBootstrap=false stop openCocos!!');
         return false;
       }
@@ -97,7 +99,7 @@ export class ExerciseBusinessCocosDispatch {
   }
 
   /** A game whose page has died, or was closed by others, has to be started again. */
-  private get isStarted(): boolean {
+  private get isRunning(): boolean {
     return this.hasStarted && this.containers.isAlive(CONTAINER_NAME);
   }
 
@@ -126,7 +128,7 @@ export class ExerciseBusinessCocosDispatch {
   }
 
   async resetCocos(withHidden: boolean): Promise<boolean> {
-    if (!this.isStarted) {
+    if (!this.isRunning) {
       if (withHidden) this.isParkRequested = true;
       BeforeClassLog.info('resetCocos cocos not bootstrap, resetCocos stop!');
       return true;
@@ -145,7 +147,7 @@ export class ExerciseBusinessCocosDispatch {
 
   private async close(): Promise<true> {
     try {
-      if (this.isStarted) await this.containers.containerClose(CONTAINER_NAME);
+      if (this.isRunning) await this.containers.containerClose(CONTAINER_NAME);
       else BeforeClassLog.info('closeCocos： cocos not bootstrap, closeCocos stop!');
     } catch (error) {
       BeforeClassLog.error(`_tryCocosClose error=${messageOf(error)}`);

@@ -9,7 +9,7 @@ import { bridgeScript } from '../../windows/bridge-scripts';
 import { baseSafeConfig } from '../../windows/page-settings';
 import { BVInitBounds, type BVInstance } from '../views/before-class-view';
 import type { BeforeClassBvManager } from '../views/before-class-view-manager';
-import { lostViewDetails } from '../views/common-views';
+import { createLostViewDetails } from '../views/common-views';
 
 /** Parameters that come first in a container's address. */
 const LEADING_PARAMETERS = ['isContainer', 'isCloseFileProtocol', 'cache'];
@@ -89,7 +89,7 @@ export class HomeContainerWindow implements HostWindowAdaptor {
   private closeWhenLost(view: BVInstance): void {
     const { page } = view;
     const closeLost = () => {
-      const details = lostViewDetails(view);
+      const details = createLostViewDetails(view);
       void this.views.destroyBrowserView(view.id);
       this.views.events.emitTo('*', BEFORE_EVENT_NAME.AFTER_BV_ACTIVATED, details);
     };

@@ -15,7 +15,7 @@ import {
   IStatus,
 } from '../../vocabulary';
 import type { ViewPlace } from '../../vocabulary/contracts/before-class-views';
-import { pageOptions } from '../../windows/bridge-scripts';
+import { toPageOptions } from '../../windows/bridge-scripts';
 import { loadLocalPage } from '../../windows/loadable-address';
 import { evaluateInPage, IS_ERROR_RESPONSE_SCRIPT } from '../../windows/page-content';
 import type { PageSettings } from '../../windows/page-settings';
@@ -78,14 +78,14 @@ export class BVInstance {
     this.type = type;
     this.isIsolated = settings.isolation ?? false;
     this.view = windows.createView(
-      pageOptions(
+      toPageOptions(
         { ...settings, transparent: requestedPlace.transparent ?? false },
         studentAppConfig._getUserAgent(),
       ),
     );
     this.name = alias || `${type}_${this.id}`;
     this.staticSize = hasSize(requestedPlace) ? requestedPlace.staticSize === true : Boolean(bounds);
-    this.bounds = firstBounds(requestedPlace, window);
+    this.bounds = chooseFirstBounds(requestedPlace, window);
     BvLog.debug('[课前_BV] handleBounds: ', this.bounds);
   }
 
@@ -221,7 +221,7 @@ export class BVInstance {
 
   resize(bounds: Rectangle): void {
     if (this.isDestroyed) throw new Error('Cannot resize destroyed BVInstance');
-    const { x, y, width, height } = this.isCodeType && !this.isFront ? this.parkedBounds() : bounds;
+    const { x, y, width, height } = this.isCodeType && !this.isFront ? this.getParkedBounds() : bounds;
     this.bounds = { x, y, width, height };
     // Before its page is ready, the view would cover the home page with nothing.
     if (this.isReady) this.view.setBounds(this.bounds);
@@ -238,11 +238,11 @@ export class BVInstance {
     this.isFront = isFront;
     if (!this.isCodeType) return;
     const { width, height } = this.parentBounds;
-    this.resize(isFront ? { x: 0, y: 0, width, height } : this.parkedBounds());
+    this.resize(isFront ? { x: 0, y: 0, width, height } : this.getParkedBounds());
   }
 
   /** One column of pixels stays inside: a view wholly outside is no longer drawn. */
-  private parkedBounds(): Rectangle {
+  private getParkedBounds(): Rectangle {
     const { width, height } = this.parentBounds;
     return { x: -width + 1, y: BVInitBounds.y, width, height: height - BVInitBounds.y };
   }
@@ -284,10 +284,10 @@ export class BVInstance {
 
 const hasSize = ({ width, height }: Partial<Rectangle>) => Boolean(width || height);
 
-function firstBounds(requestedPlace: Partial<Rectangle>, window: Window): Rectangle {
+function chooseFirstBounds(requestedPlace: Partial<Rectangle>, window: Window): Rectangle {
   const { width, height } = window.getContentSize();
-  const belowHeader = { x: 0, y: HEADER_HEIGHT, width, height: height - HEADER_HEIGHT };
-  const place = hasSize(requestedPlace) ? requestedPlace : belowHeader;
+  const areaBelowHeader = { x: 0, y: HEADER_HEIGHT, width, height: height - HEADER_HEIGHT };
+  const place = hasSize(requestedPlace) ? requestedPlace : areaBelowHeader;
   return {
     x: Math.trunc(place.x ?? 0),
     y: Math.trunc(place.y ?? HEADER_HEIGHT),

@@ -28,10 +28,10 @@ interface PageMetric {
 const reportOpening = (progress: IStatus) => apmTool._log2APM({ bus_before_class_bv_progress: progress });
 
 /** The address to which a view's links have led the student by now, for reports. */
-const addressField = ({ currentURL }: BVInstance) => ({ bus_before_class_bv_url: currentURL });
+const toAddressField = ({ currentURL }: BVInstance) => ({ bus_before_class_bv_url: currentURL });
 
 /** Arguments of the event by which a page learns that the view over it has lost its page. */
-export const lostViewDetails = (view: BVInstance, errMsg = 'render-process-gone') => [
+export const createLostViewDetails = (view: BVInstance, errMsg = 'render-process-gone') => [
   view.getBaseInfo(),
   null,
   [{ errNo: 1, errMsg }],
@@ -89,11 +89,11 @@ export class CommonBVBIZ {
     reportOpening(IStatus.BV_START);
     let view: BVInstance | undefined;
     try {
-      view = await this.manager.createBrowserView(this.settings(), { type: COMMON_BV, bounds });
+      view = await this.manager.createBrowserView(this.createSettings(), { type: COMMON_BV, bounds });
       if (!view) throw new Error('the view could not be made');
       const openedView = view;
       openedView.page.on('process-gone', () => {
-        openedView.report(IStatus.BV_RENDER_PROCESS_GONE, addressField(openedView));
+        openedView.report(IStatus.BV_RENDER_PROCESS_GONE, toAddressField(openedView));
         inBackground('end of a view', this.closeLostView(openedView, '渲染进程丢失'));
       });
       // A view that hangs is closed, because the home page may share its process and would hang too.
@@ -126,7 +126,7 @@ export class CommonBVBIZ {
     this.notifyActivated(this.getCurrentBV(), null);
   }
 
-  private settings(): PageSettings {
+  private createSettings(): PageSettings {
     const isolation = this.isIsolated();
     const bridge = bridgeScript(isolation ? 'home-isolated' : 'home');
     return { ...baseSafeConfig, plugins: true, isolation, bridge };
@@ -172,7 +172,7 @@ export class CommonBVBIZ {
   }
 
   private async closeView(view: BVInstance, reason: string): Promise<void> {
-    view.report(IStatus.BV_CLOSE, addressField(view));
+    view.report(IStatus.BV_CLOSE, toAddressField(view));
     BvmLog.info(`[课前_BV] ${reason}`, view.currentURL);
     await this.manager.destroyBrowserView(view.id);
   }
@@ -192,7 +192,7 @@ export class CommonBVBIZ {
     if (!view) return;
     BvmLog.info(`[课前_BV] reloadCurrentBV id=${view.id}`);
     view.reload();
-    view.report(IStatus.BV_HANDLE_RETRY, addressField(view));
+    view.report(IStatus.BV_HANDLE_RETRY, toAddressField(view));
   }
 
   private setBeforeCurrentBVCloseCallBack(): void {
@@ -214,7 +214,7 @@ export class CommonBVBIZ {
   private bvLogerVitals({ name, value, rating, id }: PageMetric): void {
     const view = this.getCurrentBV();
     view?.reportVitals({
-      ...addressField(view),
+      ...toAddressField(view),
       bus_before_class_bv_log_vital_type: name,
       bus_before_class_bv_log_vital_value: value,
       bus_before_class_bv_log_vital_rating: rating,
@@ -226,7 +226,7 @@ export class CommonBVBIZ {
   private async closeLostView(view: BVInstance, reason: string, errMsg?: string): Promise<void> {
     if (view.isDestroyed) return;
     const wasCurrent = view === this.getCurrentBV();
-    const details = lostViewDetails(view, errMsg);
+    const details = createLostViewDetails(view, errMsg);
     await this.closeView(view, `${reason}，关闭`);
     if (wasCurrent) this.notifyActivated(this.getCurrentBV(), details);
   }

@@ -22,7 +22,7 @@ type SenderHandler = (sender: Page | undefined, ...args: any[]) => unknown;
 type Invocation = Pick<EventsCenterRecord, 'toName' | 'eventName' | 'payload' | 'timeout'>;
 
 const { MAIN, ALL, SELF } = Participant;
-const listOf = (names: Names) => (Array.isArray(names) ? names : [names]);
+const asList = (names: Names) => (Array.isArray(names) ? names : [names]);
 
 export class MainEventsCenter extends EventsCenter {
   private readonly pool = new PageContentsPool();
@@ -53,7 +53,7 @@ export class MainEventsCenter extends EventsCenter {
   /** The name "*" reaches every page, and the main process's own listeners. */
   emitTo(toName: Names, eventName: Names, ...payload: unknown[]): void {
     if (toName === ALL) this.emit(eventName, ...payload);
-    const names = toName === ALL ? this.pool.getAllNames() : listOf(toName);
+    const names = toName === ALL ? this.pool.getAllNames() : asList(toName);
     for (const name of names) this.push(name, MAIN, eventName, payload);
   }
 
@@ -70,14 +70,14 @@ export class MainEventsCenter extends EventsCenter {
     const payload = Array.isArray(record.payload) ? record.payload : [];
     if (type !== 'NORMAL') return this.invokeTargets(fromName, { ...record, payload });
     for (const targetName of this.targetNamesOf(record.toName)) {
-      if (targetName === MAIN) for (const event of listOf(eventName)) this.deliver(fromName, event, payload);
+      if (targetName === MAIN) for (const name of asList(eventName)) this.deliver(fromName, name, payload);
       else this.push(targetName, fromName, eventName, payload);
     }
     return undefined;
   }
 
   private targetNamesOf(toName: Names): string[] {
-    return toName === ALL ? [MAIN, ...this.pool.getAllNames()] : listOf(toName);
+    return toName === ALL ? [MAIN, ...this.pool.getAllNames()] : asList(toName);
   }
 
   private push(targetName: string, fromName: string, eventName: Names, payload: unknown[]): void {
@@ -93,11 +93,11 @@ export class MainEventsCenter extends EventsCenter {
     fromName: string,
     { toName, eventName, payload, timeout }: Invocation,
   ): Promise<unknown> {
-    const events = listOf(eventName);
+    const eventNames = asList(eventName);
     const results = await Promise.all(
       this.targetNamesOf(toName).map(targetName =>
         targetName === MAIN
-          ? this.invokeHere(fromName, events, payload)
+          ? this.invokeHere(fromName, eventNames, payload)
           : this.invokePage(
               targetName,
               { fromName: fromName === targetName ? SELF : fromName, eventName, payload },
@@ -111,14 +111,14 @@ export class MainEventsCenter extends EventsCenter {
     return isOneTarget ? resultOf(results[0]!) : results.map(resultOf);
   }
 
-  private invokeHere(fromName: string, events: string[], payload: unknown[]): Promise<unknown[]> {
+  private invokeHere(fromName: string, eventNames: string[], payload: unknown[]): Promise<unknown[]> {
     const sourceName = fromName === MAIN ? SELF : fromName;
     return Promise.all(
-      events.map(async event => {
-        const senderHandler = this.senderHandlers.get(event);
+      eventNames.map(async name => {
+        const senderHandler = this.senderHandlers.get(name);
         if (senderHandler) return senderHandler(this.pool.get(fromName), ...payload);
-        const handler = this.handlerOf(sourceName, event);
-        if (!handler) throw new Error(noHandlerMessage(event));
+        const handler = this.handlerOf(sourceName, name);
+        if (!handler) throw new Error(noHandlerMessage(name));
         return handler(...payload);
       }),
     );

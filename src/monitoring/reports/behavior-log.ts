@@ -7,7 +7,7 @@ import { application } from '../../shell';
 import type { Page } from '../../shell/types';
 import { nodePlayerCodeError, nodePlayerCodeUbs } from '../../vocabulary';
 import { toMegabytes } from '../senders/values';
-import { clientTotals, toClientUsage } from '../system/client-usage';
+import { measureClientTotals, toClientUsage } from '../system/client-usage';
 import { performanceInstance } from './performance';
 
 /** The members of the room window's record that are read here. */
@@ -47,7 +47,7 @@ export class BehaviorLog {
   }
 
   async markPerfLog(extMsg = 'unknown'): Promise<string> {
-    const { cpu, ram, peak, private: privateMemory } = toClientUsage(await clientTotals());
+    const { cpu, ram, peak, private: privateMemory } = toClientUsage(await measureClientTotals());
     const [cpuText, ramText, peakText, privateText] = [cpu, ram, peak, privateMemory].map(figure =>
       figure.toFixed(2),
     );

@@ -40,9 +40,9 @@ test('the crash monitor is started until it succeeds, with the stored student id
 });
 
 test("crash dumps are sent without the family's data, and again if the upload has failed", async () => {
-  const root = await mkdtemp(join(tmpdir(), 'crashes-'));
-  const reportFolder = join(root, 'reports');
-  const rootPath = join(root, 'crashlog');
+  const testFolder = await mkdtemp(join(tmpdir(), 'crashes-'));
+  const reportFolder = join(testFolder, 'reports');
+  const rootPath = join(testFolder, 'crashlog');
   const startMonitor = async () => {
     const monitor = new CrashMonitor(reportFolder);
     await monitor.initCrash({ ...crashParameters('MainProcess'), isUpLoad: true, rootPath });
@@ -71,7 +71,7 @@ test("crash dumps are sent without the family's data, and again if the upload ha
   expect(fakeNetwork.sent.map(({ record }) => record.dump)).toContainEqual({ header: { event: 'oom' } });
   expect(await monitor.initCrash(crashParameters('MainProcess'))).toBe(CRASH_EXITS);
   monitor.uninitCrash();
-  await rm(root, { recursive: true });
+  await rm(testFolder, { recursive: true });
 });
 
 test.each([
@@ -94,24 +94,24 @@ test.each([
 });
 
 /** Starts a monitor. The function that it returns has a process crash, and returns the minidump in each request. */
-async function watchBrowser(protocol = 'https') {
-  const root = await mkdtemp(join(tmpdir(), 'crashes-'));
-  shell.application.setPath('userData', root);
+async function prepareCrashes(protocol = 'https') {
+  const testFolder = await mkdtemp(join(tmpdir(), 'crashes-'));
+  shell.application.setPath('userData', testFolder);
   const folder = join(shell.application.crashFolder, 'pending');
   await mkdir(folder, { recursive: true });
   await writeFile(join(folder, 'old.dmp'), '');
   await utimes(join(folder, 'old.dmp'), 0, 0);
-  const monitor = new CrashMonitor(join(root, 'reports'));
+  const monitor = new CrashMonitor(join(testFolder, 'reports'));
   await monitor.initCrash({
     ...crashParameters('MainProcess'),
     isUpLoad: true,
     url: `${protocol}://service.test/uploader/v1/crash`,
     host: 'https://others.test',
-    rootPath: join(root, 'dumps'),
+    rootPath: join(testFolder, 'dumps'),
   });
   onTestFinished(async () => {
     monitor.uninitCrash();
-    await rm(root, { recursive: true });
+    await rm(testFolder, { recursive: true });
   });
   // The minidump of an earlier run is deleted.
   await vi.waitFor(async () => expect(await readdir(folder)).toEqual([]));
@@ -126,9 +126,9 @@ async function watchBrowser(protocol = 'https') {
 }
 
 test('a run of the client sends five minidumps at most', async () => {
-  const crash = await watchBrowser();
-  for (const text of ['1', '2', '3', '4', '5']) expect((await crash(text))[0]).toBe(text);
-  expect(await crash('6')).toEqual([undefined, undefined]);
+  const collectMinidumps = await prepareCrashes();
+  for (const text of ['1', '2', '3', '4', '5']) expect((await collectMinidumps(text))[0]).toBe(text);
+  expect(await collectMinidumps('6')).toEqual([undefined, undefined]);
 });
 
 test.each([
@@ -136,21 +136,21 @@ test.each([
   ['is left out if the service refuses it', 'https', 413, ['1', undefined, undefined]],
   ['is not sent over http', 'http', 200, [undefined, undefined]],
 ])('a minidump %s', async (_what, protocol, status, expectedMinidumps) => {
-  const crash = await watchBrowser(protocol);
+  const collectMinidumps = await prepareCrashes(protocol);
   fakeNetwork.answer = async () => ({
     status: fakeNetwork.sent.at(-1)?.record.minidump ? status : 200,
     body: '',
   });
-  expect(await crash('1')).toEqual(expectedMinidumps);
+  expect(await collectMinidumps('1')).toEqual(expectedMinidumps);
 });
 
 test("a minidump is sent without the family's environment variables", async () => {
   vi.stubEnv('BANK_PIN', '4711');
   onTestFinished(() => void vi.unstubAllEnvs());
-  const crash = await watchBrowser();
+  const collectMinidumps = await prepareCrashes();
   const variable = 'BANK_PIN=4711\0';
   const wideVariable = String(Buffer.from(variable, 'utf16le'));
-  const [minidump] = await crash(`stack ${variable} ${wideVariable} heap`);
+  const [minidump] = await collectMinidumps(`stack ${variable} ${wideVariable} heap`);
   expect(minidump?.replaceAll('\0', '')).toBe('stack   heap');
 });
 

@@ -32,11 +32,11 @@ interface Tally {
   succ: number;
   fail: number;
 }
-const noDispatches = () => ({ retry: 0, succ: 0, fail: 0, all: 0 });
+const createCounts = () => ({ retry: 0, succ: 0, fail: 0, all: 0 });
 
 /** The counters of one dispatcher. */
 export function countDispatchLog(): DispatchCounters {
-  let counts = noDispatches();
+  let counts = createCounts();
   const talliesBySource = new Map<string, Tally>();
 
   function cacheSourceTypeDispatchResult({
@@ -102,7 +102,7 @@ export function countDispatchLog(): DispatchCounters {
           retryCount: retry,
           allCount: all,
         });
-        counts = noDispatches();
+        counts = createCounts();
       }
       sendSourceTypePoint();
     },

@@ -15,7 +15,7 @@ export async function markGoClassPoint(
     const answer = await netRequest(apis.LOG_METRIC, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify(entryRecord(courseId, lessonId)),
+      body: JSON.stringify(createEntryRecord(courseId, lessonId)),
     });
     GoClassRoomLog.debug('打点成功', await answer.json());
   } catch (error) {
@@ -23,7 +23,7 @@ export async function markGoClassPoint(
   }
 }
 
-function entryRecord(courseId?: string | number, lessonId?: string | number) {
+function createEntryRecord(courseId?: string | number, lessonId?: string | number) {
   return {
     name: 'EnterRoom_Start',
     type: 0,

@@ -96,7 +96,7 @@ export class GoClassTrackingService {
 
   /** Tells whether the student has been there. Asking does not count as a visit. */
   getClassroomVisitInfo(courseId: Id, lessonId: Id): { isFirstVisit: 0 | 1 } {
-    return { isFirstVisit: readHistory().includes(classroomKey(courseId, lessonId)) ? 0 : 1 };
+    return { isFirstVisit: readHistory().includes(classroomKeyOf(courseId, lessonId)) ? 0 : 1 };
   }
 }
 
@@ -105,13 +105,13 @@ export const goClassTrackingInstance = new GoClassTrackingService();
 /** Stores the visit. Returns whether it is the student's first to this classroom. */
 function recordVisit(courseId: Id, lessonId: Id): boolean {
   const history = readHistory();
-  const key = classroomKey(courseId, lessonId);
+  const key = classroomKeyOf(courseId, lessonId);
   if (history.includes(key)) return false;
   localData.set(LocalDataKey.CLASSROOM_VISIT_HISTORY, [...history, key]);
   return true;
 }
 
-function classroomKey(courseId: Id, lessonId: Id): string {
+function classroomKeyOf(courseId: Id, lessonId: Id): string {
   return Number(courseId) === 0 || Number(lessonId) === 0 || !courseId || !lessonId
     ? 'unknown_classroom'
     : `${courseId}_${lessonId}`;

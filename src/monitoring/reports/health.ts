@@ -73,7 +73,7 @@ export class HealthService {
     try {
       const pageFields = readPageData(pageData);
       const record = {
-        ...(await healthRecord()),
+        ...(await collectHealthRecord()),
         ...pageFields,
         uid: pageFields.uid ?? (studentAppConfig._getUid() || 0),
       };
@@ -116,7 +116,7 @@ function readPageData(value: unknown): Record<string, unknown> {
   return parseRecord(Array.isArray(parsed) ? parsed[0] : parsed);
 }
 
-async function healthRecord(): Promise<Record<string, unknown>> {
+async function collectHealthRecord(): Promise<Record<string, unknown>> {
   const system = asRecord(appState.getState(STATE.APP.QEL_SYS_INFO));
   const figures = await systemAdapter.queryPerfromance();
   return {

@@ -33,14 +33,14 @@ beforeEach(() => {
 });
 
 /** Reporters aren't waited for; their reports are here a moment later. */
-const sentRecords = async (count: number) => {
+const waitForRecords = async (count: number) => {
   await vi.waitFor(() => expect(fakeNetwork.sent.length).toBe(count));
   return fakeNetwork.sent.map(({ record }) => record);
 };
 
 test('a metric contains the student, the lesson and the device, with defaults outside of a class', async () => {
   performanceInstance.metricsReport({ hi: 5 });
-  const [record] = await sentRecords(1);
+  const [record] = await waitForRecords(1);
   expect(record).toEqual({
     uid: '1001',
     crt: '0',
@@ -67,7 +67,7 @@ test('a failed view also reports performance figures, and the last error is kept
   fakeNetwork.answer = async () => ({ status: 500, body: '<html>' });
   performanceInstance.bwbvReport({ hookid: 1, name: 'room', time: 0 });
   performanceInstance.bwbvReport({ hookid: -2, name: 'room', time: 40 });
-  const records = await sentRecords(3);
+  const records = await waitForRecords(3);
   expect(records.find(record => record.whookid === 1)).not.toHaveProperty('wloadtimer');
   expect(records.find(record => record.whookid === -2)).toMatchObject({
     wbrowerid: expect.stringMatching(/^room_\d{13}$/),
@@ -100,7 +100,7 @@ test('a signal is reported for its step and for its source, each time under the 
     'NOTE',
   );
   await signInstance.signLogUpload({ ...signal, trace_id: undefined }, 2, 'NOTE');
-  const records = await sentRecords(4);
+  const records = await waitForRecords(4);
   expect(records.map(({ uid, ro, trd }) => [uid, ro, trd])).toEqual([
     ['1001', '2', 'T'],
     ['1001', '11', 'T'],
@@ -122,7 +122,7 @@ test('a signal is reported for its step and for its source, each time under the 
 test('a tracking value is sent as text, and a record as JSON', async () => {
   tracingInstance.log('launchtime', 1.5);
   tracingInstance.log('detail', { a: 1 });
-  const records = await sentRecords(2);
+  const records = await waitForRecords(2);
   expect(records).toMatchObject([{ launchtime: '1.5', uid: '1001', lessonid: '0' }, { detail: '{"a":1}' }]);
 });
 
@@ -132,7 +132,7 @@ test('a health report prefers the figures of the page to its own, and is not sen
   await healthInstance.healthLog('no JSON');
   studentAppConfig._setUid(8);
   await healthInstance.healthLog({});
-  const records = await sentRecords(2);
+  const records = await waitForRecords(2);
   expect(records[0]).toMatchObject({ uid: 7, cpu: 99, memorySystemTotal: 16384, memoryAppUsed: 512 });
   expect(records[1]).toMatchObject({ uid: 8, cpu: 12.5, phoneResolution: '0 * 0', appVersion: '0' });
 });

@@ -52,7 +52,7 @@ export class SignService {
       PerformanceLog.debug('[信令打点]-traceId 不存在, 不上报该信令, sig_no:', parsedSignal.sig_no);
       return;
     }
-    const record = traceRecord(parsedSignal, traceId, nodeNum, from);
+    const record = createTraceRecord(parsedSignal, traceId, nodeNum, from);
     PerformanceLog.debug('[信令打点]-上报参数', JSON.stringify(record));
     await postReport(REPORT_KINDS.signal, record, {
       onSuccess: answer => PerformanceLog.debug('[信令打点]-上报成功', answer),
@@ -79,7 +79,7 @@ function traceIdOf(signal: TracedSignal): string | undefined {
   return id ? String(id) : undefined;
 }
 
-function traceRecord(signal: TracedSignal, traceId: string, node: number, from: number) {
+function createTraceRecord(signal: TracedSignal, traceId: string, node: number, from: number) {
   const isFirstVersion = signal.sig_v === 1;
   const uid = String(appState.getState(STATE.USER.UID));
   const system = asRecord(appState.getState(STATE.APP.QEL_SYS_INFO));

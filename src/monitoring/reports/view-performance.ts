@@ -24,7 +24,7 @@ export class ContainerService {
     if (pid === undefined || !sourceType) return;
     if (pid) this.remember(pid, String(sourceType));
 
-    const strategy = strategyFor(sourceType);
+    const strategy = findStrategy(sourceType);
     if (!strategy) return;
     if (loadTime) apmTool._log2APM({ pro_bv_soucetype: sourceType, pro_bv_loadtime: loadTime });
     if (pid) setTimeout(() => void reportProcess(pid), strategy.interval).unref();
@@ -42,7 +42,7 @@ export class ContainerService {
 
 export const containerInstance = new ContainerService();
 
-function strategyFor(sourceType: string | number): ViewStrategy | undefined {
+function findStrategy(sourceType: string | number): ViewStrategy | undefined {
   const { hit, list } = asRecord(grayControl.queryVantorConfig(VANTOR_KEY.BW_BV_PERFORMANCE));
   if (!hit || !Array.isArray(list)) return undefined;
   return list.find((entry: ViewStrategy) => String(entry.soucetype) === String(sourceType));

@@ -36,7 +36,7 @@ export class APMTool {
   async _bootstrap(info: Fields = {}): Promise<true> {
     try {
       APM.debug('APMTool _bootstrap');
-      this.service.use({ ...settingRecord(), ...info }, SEND_INTERVAL_MS, isDev ? 'debugger' : '');
+      this.service.use({ ...createSetting(), ...info }, SEND_INTERVAL_MS, isDev ? 'debugger' : '');
       this._reportDayTrackPoint();
       this._setupFEPoint();
       // This event comes after the windows have closed, so the student doesn't notice a service that hangs.
@@ -74,7 +74,7 @@ export class APMTool {
   /** Second generation: every field is sent under the point's name. */
   _log2APMV2(point: APMPointData): void {
     this.runSafely(() => {
-      const record = flatten({ ...this._pointCommonData, ...point });
+      const record = prefixFields({ ...this._pointCommonData, ...point });
       APM.debug('_log2APMV2 : ', record);
       this.service.log(JSON.stringify(record));
     });
@@ -134,7 +134,7 @@ export class APMTool {
 
 export const apmTool = new APMTool(new ApmService(createPost(apis.APM)));
 
-function settingRecord(): Fields {
+function createSetting(): Fields {
   return {
     uid: appState.getState(STATE.USER.UID),
     lessonid: '',
@@ -147,7 +147,7 @@ function settingRecord(): Fields {
   };
 }
 
-function flatten({ point, ...fields }: Fields): Fields {
+function prefixFields({ point, ...fields }: Fields): Fields {
   const prefixedFields = Object.entries(fields).map(([field, value]) => [`${point}_${field}`, value]);
   return { point, ...Object.fromEntries(prefixedFields) };
 }

@@ -4,23 +4,22 @@ import { accessKeys, apis } from '../../config';
 export interface ReportKind {
   logType: string;
   authKey: string;
-  /** Milliseconds. */
-  timeout: number;
+  timeoutMs: number;
 }
 
 const { collector, healthCollector } = accessKeys;
 
 /** The kinds of reports that the collector takes. */
 export const REPORT_KINDS = {
-  performance: { logType: 'tuvo_pf', authKey: collector, timeout: 500_000 },
-  signal: { logType: 'tuvo_sign', authKey: collector, timeout: 50_000 },
-  tracking: { logType: 'tuvo_pctopic', authKey: collector, timeout: 50_000 },
-  health: { logType: 'tuvo_detect', authKey: healthCollector, timeout: 50_000 },
-  logUpload: { logType: 'monitor_offline', authKey: collector, timeout: 50_000 },
+  performance: { logType: 'tuvo_pf', authKey: collector, timeoutMs: 500_000 },
+  signal: { logType: 'tuvo_sign', authKey: collector, timeoutMs: 50_000 },
+  tracking: { logType: 'tuvo_pctopic', authKey: collector, timeoutMs: 50_000 },
+  health: { logType: 'tuvo_detect', authKey: healthCollector, timeoutMs: 50_000 },
+  logUpload: { logType: 'monitor_offline', authKey: collector, timeoutMs: 50_000 },
 } satisfies Record<string, ReportKind>;
 
 /** Callbacks that log how sending a report went. Each reporter has its own texts and log levels. */
-export interface ReportOutcome {
+export interface OutcomeCallbacks {
   onSuccess(answer: string): void;
   /** Answered, but not with a status from 200 to 299. */
   onRefusal(answer: string): void;
@@ -28,23 +27,24 @@ export interface ReportOutcome {
 }
 
 /**
- * Number of reports that are sent at the same time. A burst of signals causes thousands of them, and each takes as much
- * of the main process's time as its signal.
+ * The highest `concurrencyLimit`. A burst of signals causes thousands of reports, and each takes as much of the main
+ * process's time as its signal.
  */
 const MAX_CONCURRENCY = 20;
 /** Limits the reports that pile up when the collector never answers. */
 const MAX_WAITING = 10_000;
 /**
- * 1 until the collector answers, and again after each failure. Node looks up only two names at a time, and some schools'
- * name servers never answer for the collector: more reports would keep the class's own requests waiting for minutes.
+ * Number of reports that may be sent at the same time: 1 until the collector answers, and again after each failure. Node
+ * looks up only two names at a time, and some schools' name servers never answer for the collector: more reports would
+ * keep the class's own requests waiting for minutes.
  */
-let concurrency = 1;
+let concurrencyLimit = 1;
 let activeCount = 0;
 /** Functions that start the reports which wait for their turn. */
 const waitingStarts: (() => void)[] = [];
 
 function sendNext(): void {
-  while (waitingStarts.length > 0 && activeCount < concurrency) {
+  while (waitingStarts.length > 0 && activeCount < concurrencyLimit) {
     activeCount++;
     waitingStarts.shift()!();
   }
@@ -52,9 +52,9 @@ function sendNext(): void {
 
 /** One report, one request, in the order in which they come. Never rejects. */
 export async function postReport(
-  { logType, authKey, timeout }: ReportKind,
+  { logType, authKey, timeoutMs }: ReportKind,
   record: Record<string, unknown>,
-  outcome: ReportOutcome,
+  outcome: OutcomeCallbacks,
 ): Promise<void> {
   if (waitingStarts.length >= MAX_WAITING)
     return outcome.onFailure(new Error('too many reports are waiting'));
@@ -67,14 +67,14 @@ export async function postReport(
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify(record),
-      timeout,
+      timeout: timeoutMs,
     });
-    concurrency = MAX_CONCURRENCY;
+    concurrencyLimit = MAX_CONCURRENCY;
     const text = await answer.text();
     if (answer.ok) outcome.onSuccess(text);
     else outcome.onRefusal(text);
   } catch (error) {
-    concurrency = 1;
+    concurrencyLimit = 1;
     outcome.onFailure(error);
   } finally {
     activeCount--;

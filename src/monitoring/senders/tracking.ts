@@ -25,7 +25,7 @@ export const TrackingPoint = {
 
 export class TrackService {
   log(pointName: string, value: unknown): void {
-    const record = { ...commonFields(), [pointName]: asText(value) };
+    const record = { ...collectCommonFields(), [pointName]: asText(value) };
     TracingLog.debug(`[链路埋点上报参数 -  ${pointName}]`, record);
     void postReport(REPORT_KINDS.tracking, record, {
       onSuccess: answer => TracingLog.debug('[链路埋点]上报成功：', answer),
@@ -37,7 +37,7 @@ export class TrackService {
 
 export const tracingInstance = new TrackService();
 
-function commonFields(): Record<string, unknown> {
+function collectCommonFields(): Record<string, unknown> {
   return {
     an: runtimeConfig.appName,
     uid: appState.getState(STATE.USER.UID),
@@ -45,14 +45,14 @@ function commonFields(): Record<string, unknown> {
     courseid: String(appState.getState(STATE.ROOM.COURSE_ID) || 0),
     av: String(runtimeConfig.appVersion),
     vc: String(runtimeConfig.appVersionCode),
-    sysmodel: systemModel(type(), release()),
+    sysmodel: toSystemName(type(), release()),
     sysname: isMac ? 'macOS' : 'windows',
     timecr: String(Date.now()),
   };
 }
 
 /** "Windows10" for every 10.x, "Windows6" for 6.1. */
-export function systemModel(osType: string, osRelease: string): string {
+export function toSystemName(osType: string, osRelease: string): string {
   return osType.replace('_NT', '') + osRelease.slice(0, 2).replace('.', '');
 }
 

@@ -32,7 +32,7 @@ function addUp(metrics: readonly ProcessMetric[]): ClientTotals {
 }
 
 /** Zeros when the shell can't tell. */
-export async function clientTotals(): Promise<ClientTotals> {
+export async function measureClientTotals(): Promise<ClientTotals> {
   return addUp(await application.metrics().catch(() => []));
 }
 

@@ -115,5 +115,5 @@ function isFulfilled(condition: Condition, environment: DeviceEnvironment): bool
 }
 
 /** What the start-up log says of the device. */
-export const ratingText = (ratings: readonly Rating[]) =>
+export const describeRatings = (ratings: readonly Rating[]) =>
   ratings.map(({ passTips, passed }) => passTips[passed ? 1 : 0]).join(',');

@@ -14,9 +14,9 @@ import { messageOf } from '../../base/tools/failures';
 import { runtimeConfig } from '../../config';
 import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
 import { apmTool } from '../senders/apm';
-import { systemModel } from '../senders/tracking';
+import { toSystemName } from '../senders/tracking';
 import { asRecord } from '../senders/values';
-import { memoryBytes, processor, screenFacts } from './machine';
+import { readMemoryBytes, readProcessor, readScreenFacts } from './machine';
 import { NO_GRAPHICS, slowFacts } from './slow-facts';
 import {
   checkSystemPath,
@@ -26,7 +26,7 @@ import {
   type SystemInformation,
 } from './system-records';
 
-const defaults = (): SystemInformation => ({
+const createDefaults = (): SystemInformation => ({
   osInfo: null,
   GpuInfo: 'default',
   MAC: 'default',
@@ -57,7 +57,7 @@ const defaults = (): SystemInformation => ({
  * longer are added to that record later, so everyone who holds it sees them.
  */
 export class SYSInfo {
-  private sysInfo: SystemInformation = defaults();
+  private sysInfo: SystemInformation = createDefaults();
   /** When the reported time began. */
   private costTime = Date.now();
 
@@ -91,11 +91,11 @@ export class SYSInfo {
   }
 
   private startQuery(): void {
-    this.sysInfo = defaults();
+    this.sysInfo = createDefaults();
     inBackground('getGPUInfo', this.getGPUInfo());
     inBackground('getDeviceInfo', this.getDeviceInfo());
-    Object.assign(this.sysInfo, systemFacts(), versionFacts());
-    this.sysInfo.MAC = hardwareAddress(networkInterfaces());
+    Object.assign(this.sysInfo, readSystemFacts(), readVersionFacts());
+    this.sysInfo.MAC = findHardwareAddress(networkInterfaces());
     localData.set(LocalDataKey.SYSTEM_TYPE, this.sysInfo.systemTypeName);
     this.publish();
   }
@@ -109,7 +109,7 @@ export class SYSInfo {
    * Takes a while, because a page has to tell the screen's size, and pages are busy loading while the client starts.
    */
   private async completeScreen(): Promise<void> {
-    Object.assign(this.sysInfo, await screenFacts());
+    Object.assign(this.sysInfo, await readScreenFacts());
     this.checkAllDone();
   }
 
@@ -118,7 +118,7 @@ export class SYSInfo {
     publishAppInfo(this.sysInfo, {
       arch: getSystemArch() || arch(),
       cpus: summary['CPU Num'] ?? 0,
-      ram: memoryBytes().total,
+      ram: readMemoryBytes().total,
     });
   }
 
@@ -159,20 +159,20 @@ export class SYSInfo {
 }
 
 /** Processor, memory and system version, under the names that reports and pages read. */
-export function systemSummary() {
-  const { name, threadCount } = processor();
-  const { total, free } = memoryBytes();
+export function readSystemSummary() {
+  const { name, threadCount } = readProcessor();
+  const { total, free } = readMemoryBytes();
   return {
     'CPU Name': name,
     'CPU Num': threadCount,
     'Physical Memory': total,
     'Available Physical Memory': free,
-    systemVersion: isMac ? `macOS${macSystemVersion()}` : systemModel(type(), release()),
+    systemVersion: isMac ? `macOS${macSystemVersion()}` : toSystemName(type(), release()),
   };
 }
 
-function systemFacts(): SystemInformation {
-  const summary = systemSummary();
+function readSystemFacts(): SystemInformation {
+  const summary = readSystemSummary();
   const osRelease = isMac ? macVersion() : release();
   return {
     osInfo: {
@@ -192,7 +192,7 @@ function systemFacts(): SystemInformation {
   };
 }
 
-function versionFacts(): SystemInformation {
+function readVersionFacts(): SystemInformation {
   const { appVersion, appVersionCode, appId, appName, appOs } = runtimeConfig;
   return {
     VersionName: appVersion,
@@ -205,7 +205,7 @@ function versionFacts(): SystemInformation {
 }
 
 /** MAC address of the last interface in the system's list that has one. */
-export function hardwareAddress(interfaces: NodeJS.Dict<{ mac: string }[]>): string {
+export function findHardwareAddress(interfaces: NodeJS.Dict<{ mac: string }[]>): string {
   const realAddresses = Object.values(interfaces)
     .map(addresses => addresses?.[0]?.mac ?? '')
     .filter(mac => /[^0:]/.test(mac));

@@ -6,12 +6,12 @@ import { isMac, isWindows, macVersion } from '../../base/tools/environment';
 import { desktop } from '../../shell';
 import { withFallback } from './slow-facts';
 
-export function processor() {
+export function readProcessor() {
   const processors = cpus();
   return { name: processors[0]?.model.trim() || 'unknown', threadCount: processors.length };
 }
 
-export const memoryBytes = () => ({ total: totalmem(), free: freemem() });
+export const readMemoryBytes = () => ({ total: totalmem(), free: freemem() });
 
 /** The address that other computers see, and its interface; nothing without a network. */
 export function findLocalInterface(): { ip: string; name: string; mac: string } | undefined {
@@ -30,7 +30,7 @@ export function getLocalIp(): string {
 }
 
 /** The disk that holds the user's files, with its size and free space in bytes. */
-export async function homeDisk() {
+export async function readHomeDisk() {
   const { root } = parse(homedir());
   const { blocks, bavail, bsize } = await statfs(root);
   return { diskName: root, diskTotal: blocks * bsize, diskAvailable: bavail * bsize };
@@ -39,7 +39,7 @@ export async function homeDisk() {
 const DISPLAY_LIMIT_MS = 10_000;
 
 /** Size and work area of the primary display, as both collectors name them. */
-export async function screenFacts(): Promise<Record<string, number>> {
+export async function readScreenFacts(): Promise<Record<string, number>> {
   const display = await withFallback(desktop.primaryDisplay(), DISPLAY_LIMIT_MS, undefined);
   if (!display) return {};
   const { size, workArea } = display;
@@ -57,7 +57,7 @@ const SYSTEMS = {
   other: { os: 'linux', family: 'unix' },
 };
 
-export function operatingSystem() {
+export function readOperatingSystem() {
   const { os, family } = SYSTEMS[isWindows ? 'windows' : isMac ? 'mac' : 'other'];
   return {
     os,
@@ -71,14 +71,14 @@ export function operatingSystem() {
 
 /** Measures which share of all processors is in use, from 0 to 1, over the given time. */
 export async function measureCpuShare(intervalMs = 1000): Promise<number> {
-  const before = cpuTimes();
+  const before = readCpuTimes();
   await new Promise(resolve => setTimeout(resolve, intervalMs));
-  const after = cpuTimes();
+  const after = readCpuTimes();
   const total = after.total - before.total;
   return total > 0 ? 1 - (after.idle - before.idle) / total : 0;
 }
 
-function cpuTimes(): { idle: number; total: number } {
+function readCpuTimes(): { idle: number; total: number } {
   let idle = 0;
   let total = 0;
   for (const { times } of cpus()) {

@@ -1,8 +1,8 @@
 import { SystemInfoLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { round } from '../senders/values';
-import { clientTotals, toClientUsage } from './client-usage';
-import { memoryBytes } from './machine';
+import { measureClientTotals, toClientUsage } from './client-usage';
+import { readMemoryBytes } from './machine';
 
 const LOG_INTERVAL_MS = 10_000;
 const BYTES_PER_MB = 1_048_576;
@@ -25,8 +25,8 @@ async function logAndRepeat(): Promise<void> {
 }
 
 async function describeUsage(): Promise<string> {
-  const { total, free } = memoryBytes();
-  const { cpu, ram, peak, private: privateMemory } = toClientUsage(await clientTotals());
+  const { total, free } = readMemoryBytes();
+  const { cpu, ram, peak, private: privateMemory } = toClientUsage(await measureClientTotals());
   return (
     `CPU 使用率=${cpu}% 系统总内存=${round(total / BYTES_PER_MB)}MB 系统闲置内存=${round(free / BYTES_PER_MB)}MB ` +
     `常驻内存=${ram}MB 峰值内存=${peak}MB 私有内存=${privateMemory}MB`

@@ -15,11 +15,11 @@ import { apmTool } from '../senders/apm';
 import { asRecord } from '../senders/values';
 import {
   findLocalInterface,
-  homeDisk,
-  memoryBytes,
-  operatingSystem,
-  processor,
-  screenFacts,
+  readHomeDisk,
+  readMemoryBytes,
+  readOperatingSystem,
+  readProcessor,
+  readScreenFacts,
 } from './machine';
 import { slowFacts } from './slow-facts';
 import {
@@ -71,7 +71,7 @@ export class SystemInfoService {
   }
 
   private async useStoredInfo(storedInfo: SystemInformation): Promise<void> {
-    this.systemInfo = { ...storedInfo, ...(await diskFacts()) };
+    this.systemInfo = { ...storedInfo, ...(await readDiskFacts()) };
     appState.setState(STATE.APP.QEL_SYS_INFO, this.systemInfo);
     inBackground('screen', this.completeScreen());
     SystemInfoLog.info('数据来自缓存: ', this.systemInfo);
@@ -79,8 +79,8 @@ export class SystemInfoService {
   }
 
   private async _query(): Promise<void> {
-    const disk = await diskFacts();
-    Object.assign(this.systemInfo, processorAndMemoryFacts(), disk, networkFacts(), systemFacts());
+    const disk = await readDiskFacts();
+    Object.assign(this.systemInfo, readProcessorAndMemory(), disk, readNetworkFacts(), readSystemFacts());
     localData.set(LocalDataKey.SYSTEM_TYPE, this.systemInfo.systemTypeName);
     this._done();
     SystemInfoLog.info('本机无缓存信息或未收集完毕, 执行查询');
@@ -92,7 +92,7 @@ export class SystemInfoService {
    * Takes a while, because a page has to tell the screen's size, and pages are busy loading while the client starts.
    */
   private async completeScreen(): Promise<void> {
-    const screen = await screenFacts();
+    const screen = await readScreenFacts();
     const { ResolutionX: screenResolutionX = 0, ResolutionY: screenResolutionY = 0 } = screen;
     Object.assign(this.systemInfo, screen, { screenResolutionX, screenResolutionY });
     this._done();
@@ -135,9 +135,9 @@ export class SystemInfoService {
   }
 }
 
-function processorAndMemoryFacts(): SystemInformation {
-  const { name, threadCount } = processor();
-  const { total, free } = memoryBytes();
+function readProcessorAndMemory(): SystemInformation {
+  const { name, threadCount } = readProcessor();
+  const { total, free } = readMemoryBytes();
   return {
     cpuName: name,
     cpuLogicNumber: threadCount,
@@ -149,16 +149,16 @@ function processorAndMemoryFacts(): SystemInformation {
       'CPU Num': threadCount,
       'Physical Memory': total,
       'Available Physical Memory': free,
-      systemVersion: systemVersion().inSummary,
+      systemVersion: readSystemVersion().inSummary,
     },
   };
 }
 
-async function diskFacts(): Promise<SystemInformation> {
-  return homeDisk().catch(() => ({}));
+async function readDiskFacts(): Promise<SystemInformation> {
+  return readHomeDisk().catch(() => ({}));
 }
 
-function networkFacts(): SystemInformation {
+function readNetworkFacts(): SystemInformation {
   const network = findLocalInterface();
   return {
     ip: network?.ip ?? '127.0.0.1',
@@ -167,16 +167,16 @@ function networkFacts(): SystemInformation {
   };
 }
 
-function systemVersion() {
-  const { os, version, fullVersion } = operatingSystem();
+function readSystemVersion() {
+  const { os, version, fullVersion } = readOperatingSystem();
   const short = isWindows ? (/\d+/.exec(fullVersion)?.[0] ?? '10') : version.replace(/ \(\d+\)/, '');
   const full = isMac ? `macOS${macSystemVersion()}` : `${os}${short}`;
   return { short, full, inSummary: isWindows ? `${os}${short}` : full };
 }
 
-function systemFacts(): SystemInformation {
-  const { os, family, kernelVersion, hostName, fullVersion } = operatingSystem();
-  const { short, full } = systemVersion();
+function readSystemFacts(): SystemInformation {
+  const { os, family, kernelVersion, hostName, fullVersion } = readOperatingSystem();
+  const { short, full } = readSystemVersion();
   const code = isWindows ? `${short}.0.${kernelVersion}` : short;
   return {
     sp: os,

@@ -41,8 +41,8 @@ export async function checkSites(
 ): Promise<boolean> {
   const pendingChecks = sites.map(site => inetChecksite(site));
   inBackground('network check', Promise.all(pendingChecks).then(onResults));
-  const successes = pendingChecks.map(async check => (await check).ok || Promise.reject());
-  return Promise.any(successes).catch(() => false);
+  const pendingSuccesses = pendingChecks.map(async check => (await check).ok || Promise.reject());
+  return Promise.any(pendingSuccesses).catch(() => false);
 }
 
 /** Online means that at least one of the service's sites answers. */

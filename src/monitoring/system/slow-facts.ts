@@ -32,17 +32,17 @@ const whenHomeReady = new Promise<void>(resolve => {
   setTimeout(resolve, HOME_LIMIT_MS).unref();
 });
 
-async function query<T, F>(work: () => Promise<T>, limitMs: number, fallback: F): Promise<T | F> {
+async function query<T, F>(startQuery: () => Promise<T>, limitMs: number, fallback: F): Promise<T | F> {
   await whenHomeReady;
-  return withFallback(work(), limitMs, fallback);
+  return withFallback(startQuery(), limitMs, fallback);
 }
 
-const TIMEOUT_TEXT = 'timeout';
+const NO_DEVICE = 'timeout';
 export const NO_GRAPHICS = '获取GPU信息失败';
 
 /** Facts that take seconds on some computers. One that fails or comes too late is a text instead, or undefined. */
 export const slowFacts = {
-  device: () => query(() => taskThread.run('device'), 15_000, TIMEOUT_TEXT),
+  device: () => query(() => taskThread.run('device'), 15_000, NO_DEVICE),
   graphics: () => query(() => taskThread.run('graphicsAdapters'), 10_000, NO_GRAPHICS),
   processor: () => query(() => taskThread.run('processor'), 15_000, undefined),
   disks: () => query(() => taskThread.run('disks'), 15_000, undefined),

@@ -77,13 +77,13 @@ export function reportBrand(device: unknown): void {
 
 const SYSTEM_PATHS = ['C:\\Windows\\system32', 'C:\\Windows', 'C:\\Windows\\System32\\Wbem'];
 
-export const missingSystemPaths = (path = '') =>
+export const findMissingSystemPaths = (path = '') =>
   SYSTEM_PATHS.filter(entry => !path.split(';').includes(entry));
 
 /** Without these folders in its path Windows does not find the tools that the client runs. */
 export function checkSystemPath(label: string): void {
   if (!isWindows) return;
-  const missingPaths = missingSystemPaths(process.env.Path);
+  const missingPaths = findMissingSystemPaths(process.env.Path);
   tracingInstance.log(TrackingPoint.WindowsSysPath, missingPaths.length > 0 ? -1 : 1);
   if (missingPaths.length > 0)
     SystemInfoLog.info(`${label}: windows缺少以下环境变量 ${missingPaths.join(';')}`);

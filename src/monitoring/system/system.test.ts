@@ -3,18 +3,18 @@ import { localData } from '../../../test/support/reporting';
 import { appState, STATE } from '../../base/store/state-hub';
 import { runtimeConfig } from '../../config';
 import type { APMPointData } from '../senders/apm';
-import { systemModel } from '../senders/tracking';
-import { evaluateDeviceRules, PERFORMANCE_RULE_SCHEMA, ratingText } from './device-rating';
-import { hardwareAddress, SYSInfo } from './library-collector';
+import { toSystemName } from '../senders/tracking';
+import { describeRatings, evaluateDeviceRules, PERFORMANCE_RULE_SCHEMA } from './device-rating';
+import { findHardwareAddress, SYSInfo } from './library-collector';
 import { SystemInfoService } from './native-collector';
 import { slowFacts } from './slow-facts';
-import { missingSystemPaths } from './system-records';
+import { findMissingSystemPaths } from './system-records';
 
 vi.mock('../../base/store/local-data', () => import('../../../test/support/reporting'));
 vi.mock('../../base/http/net-request', () => import('../../../test/support/reporting'));
 vi.mock('./machine', async original => ({
   ...(await original<object>()),
-  screenFacts: async () => ({ ResolutionX: 1920, ResolutionY: 1080, ResolutionHeight: 1040 }),
+  readScreenFacts: async () => ({ ResolutionX: 1920, ResolutionY: 1080, ResolutionHeight: 1040 }),
 }));
 vi.mock('../senders/apm', () => ({ apmTool: { _log2APMV2: (point: APMPointData) => points.push(point) } }));
 
@@ -81,17 +81,21 @@ test.each([
   ['win10', 8589.93, 8, '推荐设备,'],
   ['winXP', 8589.93, 1, '推荐设备,'],
   ['win10', 0.001024, 4, '不推荐设备,'],
-])('a computer with %s, %d million bytes and %d threads is rated "%s"', (os, memory, threads, text) => {
-  expect(ratingText(evaluateDeviceRules(PERFORMANCE_RULE_SCHEMA, { os, memory, threads }))).toBe(text);
+])('a computer with %s, %d million bytes and %d threads is rated "%s"', (os, memoryMB, threads, text) => {
+  expect(
+    describeRatings(evaluateDeviceRules(PERFORMANCE_RULE_SCHEMA, { os, memory: memoryMB, threads })),
+  ).toBe(text);
 });
 
 test('system model, hardware address and missing system paths are read correctly', () => {
-  expect(systemModel('Windows_NT', '10.0.22000')).toBe('Windows10');
-  expect(systemModel('Windows_NT', '6.1.7601')).toBe('Windows6');
+  expect(toSystemName('Windows_NT', '10.0.22000')).toBe('Windows10');
+  expect(toSystemName('Windows_NT', '6.1.7601')).toBe('Windows6');
   const noMac = [{ mac: '00:00:00:00:00:00' }];
-  expect(hardwareAddress({ lo: noMac, a: [{ mac: '0a:01' }], b: [{ mac: '0b:02' }], c: noMac })).toBe(
+  expect(findHardwareAddress({ lo: noMac, a: [{ mac: '0a:01' }], b: [{ mac: '0b:02' }], c: noMac })).toBe(
     '0b-02',
   );
-  expect(hardwareAddress({ lo: noMac })).toBe('默认地址');
-  expect(missingSystemPaths('C:\\Windows;C:\\Windows\\system32')).toEqual(['C:\\Windows\\System32\\Wbem']);
+  expect(findHardwareAddress({ lo: noMac })).toBe('默认地址');
+  expect(findMissingSystemPaths('C:\\Windows;C:\\Windows\\system32')).toEqual([
+    'C:\\Windows\\System32\\Wbem',
+  ]);
 });

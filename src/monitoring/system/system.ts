@@ -7,10 +7,10 @@ import { grayControl } from '../../settings/gray-control';
 import { application } from '../../shell';
 import { OSKAL_KEY } from '../../vocabulary';
 import { asRecord, round } from '../senders/values';
-import { clientTotals, toClientUsage } from './client-usage';
-import { devicePerformance, ratingText } from './device-rating';
-import { SYSInfo, systemSummary } from './library-collector';
-import { measureCpuShare, memoryBytes } from './machine';
+import { measureClientTotals, toClientUsage } from './client-usage';
+import { describeRatings, devicePerformance } from './device-rating';
+import { readSystemSummary, SYSInfo } from './library-collector';
+import { measureCpuShare, readMemoryBytes } from './machine';
 import { startMemoryLog } from './memory-log';
 import { SystemInfoService } from './native-collector';
 import { baseCheckWork } from './network-check';
@@ -62,8 +62,8 @@ export class SystemAdapter {
   @tryCatchDecorator()
   queryPerfromance(): Promise<PerformanceFigures | undefined> {
     this.logChoice('性能上报需要的数据字段，获取方式');
-    const figures = this.usesNativeCollector ? this.queryNativePerformance() : queryLibraryPerformance();
-    return figures.catch(error => {
+    const whenMeasured = this.usesNativeCollector ? this.queryNativePerformance() : queryLibraryPerformance();
+    return whenMeasured.catch(error => {
       systemAdapterLog.error('queryPerfromance', messageOf(error));
       return undefined;
     });
@@ -73,7 +73,7 @@ export class SystemAdapter {
     this.logChoice('获取设备信息需要的数据字段，获取方式');
     const system = asRecord(appState.getState(STATE.APP.QEL_SYS_INFO));
     const readText = (member: string, fallback: string) => String(system[member] ?? fallback);
-    const summary = systemSummary();
+    const summary = readSystemSummary();
     return {
       appName: readText('appName', this.usesNativeCollector ? 'Orvane' : 'default'),
       versionName: readText('versionName', 'default'),
@@ -102,7 +102,7 @@ export class SystemAdapter {
           `内存=${(memoryMB / 1000).toFixed(0)}G  操作系统=${summary.systemVersion ?? 'unknown'} ` +
           `sku=${asRecord(system.deviceInfo).sku ?? ''}`,
       );
-      APPInitLog.info(`【设备性能检测】: ${ratingText(devicePerformance(memoryMB, threads))}`);
+      APPInitLog.info(`【设备性能检测】: ${describeRatings(devicePerformance(memoryMB, threads))}`);
     } catch (error) {
       APPInitLog.error(`【设备性能检测 异常】: ${messageOf(error)}`);
     }
@@ -124,7 +124,7 @@ export class SystemAdapter {
 
   private async queryNativePerformance(): Promise<PerformanceFigures> {
     const system = asRecord(appState.getState(STATE.APP.QEL_SYS_INFO) ?? this.query());
-    const [cpu, totals] = await Promise.all([systemHelper.getCpuUsage(), clientTotals()]);
+    const [cpu, totals] = await Promise.all([systemHelper.getCpuUsage(), measureClientTotals()]);
     const total = Number(system.totalMemory ?? 0);
     return {
       cpu: round(cpu),
@@ -141,8 +141,8 @@ export class SystemAdapter {
 export const systemAdapter = SystemAdapter.getInstance();
 
 async function queryLibraryPerformance(): Promise<PerformanceFigures> {
-  const [cpuShare, totals] = await Promise.all([measureCpuShare(), clientTotals()]);
-  const { total, free } = memoryBytes();
+  const [cpuShare, totals] = await Promise.all([measureCpuShare(), measureClientTotals()]);
+  const { total, free } = readMemoryBytes();
   const memoryShare = (totals.workingSetKB * 1024) / total;
   return {
     cpu: Math.ceil(cpuShare * 100),

@@ -122,7 +122,7 @@ export class LoggerHelper {
   async _exit(): Promise<void> {
     if (isDev || this.isUploading) return;
     const uid = this.currentUid;
-    const folder = this.archiveFolder(new Date(), uid, 'exitClassRoom');
+    const folder = this.chooseArchiveFolder(new Date(), uid, 'exitClassRoom');
     try {
       await mkdir(folder, { recursive: true });
       await copyEntries(await readdir(this.places.logs), this.places.logs, folder);
@@ -178,7 +178,7 @@ export class LoggerHelper {
     if (this.latestLogs.length === 0) return undefined;
     const files = await filesBelow(this.places.logs);
     const oldestChange = Math.min(...files.map(file => file.changedAt), Date.now());
-    const folder = this.archiveFolder(new Date(oldestChange), uid, 'bootstrap');
+    const folder = this.chooseArchiveFolder(new Date(oldestChange), uid, 'bootstrap');
     try {
       await copyEntries(this.latestLogs, this.places.logs, folder);
       return folder;
@@ -225,11 +225,11 @@ export class LoggerHelper {
   private async retryUpload(zipPath: string): Promise<void> {
     LogLogger.debug('开始上传日志');
     await this.pause(1000);
-    const upload = retry(() => this._upload(zipPath), {
+    const whenUploaded = retry(() => this._upload(zipPath), {
       attempts: 3,
       delay: failedCount => 1000 * 2 ** failedCount,
     });
-    await upload.catch(error => LogLogger.error('Upload failed after max retries', failureText(error)));
+    await whenUploaded.catch(error => LogLogger.error('Upload failed after max retries', failureText(error)));
   }
 
   private tryUpload(zipPath: string): Promise<boolean> {
@@ -252,7 +252,7 @@ export class LoggerHelper {
     }
   }
 
-  private archiveFolder(time: Date, uid: string, occasion: 'bootstrap' | 'exitClassRoom'): string {
+  private chooseArchiveFolder(time: Date, uid: string, occasion: 'bootstrap' | 'exitClassRoom'): string {
     const name = `${logDateFormat(time.getTime())}_${generateRandomStringByUid(uid)}-${occasion}`;
     return join(this.places.archives, name);
   }

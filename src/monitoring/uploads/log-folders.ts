@@ -28,20 +28,20 @@ export async function copyEntries(names: readonly string[], from: string, to: st
   }
 }
 
-/** Removes the files that nobody has written since `time`. Folders stay: running loggers may be about to use them. */
-export async function removeOldFiles(paths: readonly string[], time: number): Promise<void> {
+/** Removes the files that nobody has written since `cutoffMs`. Folders stay: running loggers may be about to use them. */
+export async function removeOldFiles(paths: readonly string[], cutoffMs: number): Promise<void> {
   const files = (await Promise.all(paths.map(filesBelow))).flat();
-  await removeAll(files.filter(isFromBefore(time)));
+  await removeAll(files.filter(isFromBefore(cutoffMs)));
 }
 
 /**
- * Whether a file was last written before `time`. A file with a date in the future is from an earlier run too: the clock
+ * Whether a file was last written before `cutoffMs`. A file with a date in the future is from an earlier run too: the clock
  * was ahead then, and the student has corrected it since.
  */
 const isFromBefore =
-  (time: number) =>
+  (cutoffMs: number) =>
   ({ changedAt }: FileFacts): boolean =>
-    changedAt < time || Math.floor(changedAt) > Date.now();
+    changedAt < cutoffMs || Math.floor(changedAt) > Date.now();
 
 /**
  * Limits the size of a folder. Deletes files that are older than eight days or, when the folder is too large as a
@@ -50,9 +50,9 @@ const isFromBefore =
 export async function pruneFolder(folder: string, runStart: number): Promise<void> {
   const files = await filesBelow(folder);
   const size = files.reduce((sum, file) => sum + file.size, 0);
-  const oldestKept = Date.now() - MAX_AGE_MS;
+  const ageCutoffMs = Date.now() - MAX_AGE_MS;
   const isOld =
-    size > MAX_FOLDER_BYTES ? isFromBefore(runStart) : ({ changedAt }: FileFacts) => changedAt < oldestKept;
+    size > MAX_FOLDER_BYTES ? isFromBefore(runStart) : ({ changedAt }: FileFacts) => changedAt < ageCutoffMs;
   await removeAll(files.filter(isOld));
 }
 

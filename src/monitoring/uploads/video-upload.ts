@@ -76,7 +76,7 @@ export async function saveFile(
   remux = (files: { webm: string; mp4: string }) => taskThread.run('remux', files),
 ): Promise<SavedVideo> {
   try {
-    const name = recordingName(filename);
+    const name = findRecordingName(filename);
     // Recordings of several lessons may have the same name. One whose upload is repeated keeps its place.
     const webmPath = join(folder, `${crc32(buffer).toString(16)}-${name}`);
     const localPath = withExtension(webmPath, 'mp4');
@@ -96,7 +96,7 @@ export async function saveFile(
 }
 
 /** The page names the file: only a plain name that ends in ".webm" may reach the disk. */
-function recordingName(filename: string): string {
+function findRecordingName(filename: string): string {
   const name = filename.split(/[\\/:]/).findLast(part => part.endsWith('.webm'));
   if (!name) throw new Error('the recording has no name that ends in .webm');
   return name;

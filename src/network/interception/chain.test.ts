@@ -5,7 +5,7 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { runtimeConfig } from '../../config';
 import type { Cookie, Page, RequestDetails, RequestHooks, ResourceType } from '../../shell/types';
 import { CacheRecovery } from './cache-recovery';
-import { adaptRequestHeaders, crossSiteCookies } from './header-steps';
+import { adaptRequestHeaders, toCrossSiteCookies } from './header-steps';
 import { LocalPackageStep } from './local-package-step';
 import { RequestInterceptor } from './request-interceptor';
 import { createUrlSteps, rewriteUrl } from './url-steps';
@@ -91,12 +91,12 @@ test.each([
   },
 );
 
-test('crossSiteCookies adds SameSite=None to cookies, so that cross-site requests send them', () => {
-  expect(crossSiteCookies({ 'Set-Cookie': ['a=1; Path=/', 'b=2; SameSite=None; Secure'] })).toEqual([
+test('toCrossSiteCookies adds SameSite=None to cookies, so that cross-site requests send them', () => {
+  expect(toCrossSiteCookies({ 'Set-Cookie': ['a=1; Path=/', 'b=2; SameSite=None; Secure'] })).toEqual([
     'a=1; Path=/; SameSite=None; Secure',
     'b=2; SameSite=None; Secure',
   ]);
-  expect(crossSiteCookies({})).toEqual([]);
+  expect(toCrossSiteCookies({})).toEqual([]);
 });
 
 function installInterceptor(step: (url: string) => string | undefined, storedCookies: Cookie[] = []) {

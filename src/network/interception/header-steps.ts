@@ -55,7 +55,7 @@ export function removeRequestSource(url: string, headers: Headers): Headers {
 }
 
 /** Cookies must also travel with requests of pages on other sites. */
-export function crossSiteCookies(headers: Record<string, string[]>): string[] {
+export function toCrossSiteCookies(headers: Record<string, string[]>): string[] {
   const name = Object.keys(headers).find(header => header.toLowerCase() === 'set-cookie');
   const lines = name ? headers[name]! : [];
   return lines.map(line => (line.includes('SameSite=None') ? line : `${line}; SameSite=None; Secure`));

@@ -18,7 +18,12 @@ import { noteShown } from '../rights';
 import { originOf } from '../rights/service-pages';
 import { doubleCloudCore } from '../rules/double-cloud-core';
 import { CacheRecovery } from './cache-recovery';
-import { adaptRequestHeaders, crossSiteCookies, removeRequestSource, withSessionCopy } from './header-steps';
+import {
+  adaptRequestHeaders,
+  removeRequestSource,
+  toCrossSiteCookies,
+  withSessionCopy,
+} from './header-steps';
 import { LocalPackageStep } from './local-package-step';
 import { isDocumentRequest } from './request-kinds';
 import { isPartOfService, isSentWithoutCookies, mayFetch, needsLookUp, withoutCookies } from './strangers';
@@ -115,7 +120,7 @@ export class RequestInterceptor {
     response: RequestDetails & { responseHeaders: Record<string, string[]> },
   ): Promise<HeadersReceivedAnswer> {
     const { url, responseHeaders } = response;
-    const setCookie = crossSiteCookies(responseHeaders);
+    const setCookie = toCrossSiteCookies(responseHeaders);
     if (setCookie.length === 0) return {};
     const { cookies } = this.needs.network;
     inBackground('cookie flush', cookies.flush());

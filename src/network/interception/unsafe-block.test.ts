@@ -4,8 +4,8 @@ import type { Page, ResourceType } from '../../shell/types';
 import { Events } from '../../vocabulary/emitter';
 import { UnSafeBlock } from './unsafe-block';
 
-let isOn: boolean;
-let showsPage: boolean;
+let isLookUpOn: boolean;
+let replacesUnsafePages: boolean;
 let answerLookUp: (value: unknown) => void;
 const lookUp = vi.fn();
 const report = vi.fn();
@@ -15,15 +15,15 @@ const page = Object.assign(new Events<{ 'did-navigate': []; 'did-stop-loading': 
 });
 
 beforeEach(() => {
-  isOn = true;
-  showsPage = true;
+  isLookUpOn = true;
+  replacesUnsafePages = true;
   vi.clearAllMocks();
   lookUp.mockImplementation(() => new Promise(resolve => (answerLookUp = resolve)));
 });
 
 const block = new UnSafeBlock({
-  isOn: () => isOn,
-  showsPage: () => showsPage,
+  isLookUpOn: () => isLookUpOn,
+  replacesUnsafePages: () => replacesUnsafePages,
   safeDomains: ['good.test'],
   lookUp,
   report,
@@ -94,8 +94,8 @@ test('a second link to the unsafe host, clicked before the first one has led the
 test.each([
   ['is refused', async () => ({ errNo: 5 })],
   ['fails', async () => Promise.reject(new Error('no network'))],
-])('a look-up that %s does not replace the page, and is repeated the next time', async (_, ask) => {
-  lookUp.mockImplementation(ask);
+])('a look-up that %s does not replace the page, and is repeated the next time', async (_, respond) => {
+  lookUp.mockImplementation(respond);
   await navigate('https://bad.test/1');
   await navigate('https://bad.test/1');
   expect(lookUp).toHaveBeenCalledTimes(2);
@@ -104,11 +104,11 @@ test.each([
 });
 
 test('one switch turns off the replacement of unsafe pages, and the other one the look-up', async () => {
-  showsPage = false;
+  replacesUnsafePages = false;
   lookUp.mockResolvedValue({ errNo: 0, data: { block: 1 } });
   await navigate('https://bad.test/1');
   expect(page.replaceURL).not.toHaveBeenCalled();
-  isOn = false;
+  isLookUpOn = false;
   await navigate('https://bad.test/1');
   expect(lookUp).toHaveBeenCalledTimes(1);
 });

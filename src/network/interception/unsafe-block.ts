@@ -27,8 +27,8 @@ interface Verdict {
 type Navigation = Pick<RequestDetails, 'url' | 'resourceType' | 'page'>;
 
 export interface UnSafeBlockNeeds {
-  isOn(): boolean;
-  showsPage(): boolean;
+  isLookUpOn(): boolean;
+  replacesUnsafePages(): boolean;
   safeDomains: readonly string[];
   lookUp(query: Record<string, string>): Promise<unknown>;
   report(point: { point: string } & Record<string, unknown>): void;
@@ -45,7 +45,7 @@ export class UnSafeBlock {
   /** `url` is where the request goes; what is looked up is the address that the page asked for. */
   async detectURL(request: Navigation, url: string): Promise<void> {
     this.passCount += 1;
-    if (!this.urlMatch(url, request.resourceType) || !this.needs.isOn()) return;
+    if (!this.urlMatch(url, request.resourceType) || !this.needs.isLookUpOn()) return;
     HttpLog.info(`[拦截到不安全 url] - [${url}]`);
     const { host } = new URL(url);
     const waitingUrls = this.waitingUrls.get(host);
@@ -109,13 +109,13 @@ export class UnSafeBlock {
     host: string,
     whenArrived: Promise<string>,
   ): Promise<void> {
-    if (!this.needs.showsPage()) return;
+    if (!this.needs.replacesUnsafePages()) return;
     try {
       if (!page) throw new Error('no page to replace');
       // The student may have gone on, or back, while the address was looked up. If he has clicked on a second link to the
       // unsafe host, the page arrived there only by that.
       const arrivalHost = await whenArrived;
-      if (![arrivalHost, host].includes(siteShownBy(page))) return;
+      if (![arrivalHost, host].includes(hostShownBy(page))) return;
       // The way back must not lead to the unsafe address.
       await page.replaceURL(renderProtocol.unSafe);
     } catch (error) {
@@ -137,23 +137,23 @@ async function waitForArrival({ page, resourceType }: Navigation): Promise<strin
       page.once('did-stop-loading', resolve);
     });
   }
-  return siteShownBy(page);
+  return hostShownBy(page);
 }
 
 /**
  * The host whose page is shown. Only the host is compared: its other pages are no safer, and a page may change the
  * rest of its address.
  */
-const siteShownBy = ({ url }: Page): string => (URL.canParse(url) ? new URL(url).host : '');
+const hostShownBy = ({ url }: Page): string => (URL.canParse(url) ? new URL(url).host : '');
 
 function logFailure(error: unknown): void {
   HttpLog.error(`[非安全链接拦截 - 代码执行异常] - [${messageOf(error)} ]`);
 }
 
 export const unsafeBlock = new UnSafeBlock({
-  isOn: () =>
+  isLookUpOn: () =>
     Boolean(grayControl.queryGrayConfig(OSKAL_KEY.PC_UNSAFE_BLOCK_COMBINE) || runtimeConfig.pc_unsafe_block),
-  showsPage: () => Boolean(grayControl.queryGrayConfig(OSKAL_KEY.PC_UNSAFE_BLOCK_SHOWPAGE_COMBINE)),
+  replacesUnsafePages: () => Boolean(grayControl.queryGrayConfig(OSKAL_KEY.PC_UNSAFE_BLOCK_SHOWPAGE_COMBINE)),
   safeDomains: endpoints.safeDomains,
   lookUp: async query => {
     const address = runtimeConfig.openDevApi ? apis.blockApiDev : apis.blockApi;

@@ -9,7 +9,7 @@ import { isNearby } from '../../shell/network/nearby-hosts';
 import type { RequestDetails } from '../../shell/types';
 import { IGNORE_CLOUD_MATCH, XUNJIAN } from '../../vocabulary';
 import { splitAtToken } from '../local-files';
-import { isServicePage } from '../rights/service-pages';
+import { isOwnPage } from '../rights/service-pages';
 import { checkHost } from '../rules/rule-sets';
 import { isDocumentOrCall, isDocumentRequest } from './request-kinds';
 
@@ -74,7 +74,7 @@ export function createUrlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
   const secureScripts: UrlStep = (url, { resourceType, frame }) => {
     if (resourceType !== 'script' || !url.startsWith('http:') || isNearby(url)) return undefined;
     const [requestingUrl = ''] = pagesOf(frame);
-    const isAtRisk = needs.appHost().startsWith('https:') && isServicePage(requestingUrl);
+    const isAtRisk = needs.appHost().startsWith('https:') && isOwnPage(requestingUrl);
     return isAtRisk ? url.replace('http:', 'https:') : undefined;
   };
 

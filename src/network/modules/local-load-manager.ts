@@ -165,8 +165,8 @@ export class LocalLoadManager {
    * Whether the service has its modules there. Any page can ask for any address, and what is kept for a module runs in
    * the service's pages from then on. On the same hosts there may be courseware, whose makers name its folders.
    */
-  private isOfService(url: string, module: string): boolean {
-    const listedHosts = [this.appConfig?.host, moduleOf(this.appConfig, module)?.host].flatMap(
+  private isOfService(url: string, moduleName: string): boolean {
+    const listedHosts = [this.appConfig?.host, moduleOf(this.appConfig, moduleName)?.host].flatMap(
       host => host || [],
     );
     const [beforePrefix = ''] = url.split(this.appConfig?.prefix_path ?? '', 1);
@@ -180,13 +180,13 @@ export class LocalLoadManager {
     return root && asset ? findFile(root, asset) : null;
   }
 
-  private findVersionFolder(module: string): string | null {
-    const [page] = this.findLocalRoutes(module);
-    return page ? dirname(page) : null;
+  private findVersionFolder(moduleName: string): string | null {
+    const [pagePath] = this.findLocalRoutes(moduleName);
+    return pagePath ? dirname(pagePath) : null;
   }
 
-  private findLocalRoutes(module: string): string[] {
-    return moduleOf(this.appConfig, module)?.localRoutes ?? [];
+  private findLocalRoutes(moduleName: string): string[] {
+    return moduleOf(this.appConfig, moduleName)?.localRoutes ?? [];
   }
 
   private _isMatch(): boolean {
@@ -213,14 +213,14 @@ export class LocalLoadManager {
     this.refreshTimer = setTimeout(() => inBackground('module list', this._queryPrefix()), delayMs).unref();
   }
 
-  private reportUse(module: string, page: string): void {
-    if (this.reportedModules.has(module)) return;
-    this.reportedModules.add(module);
+  private reportUse(moduleName: string, filePath: string): void {
+    if (this.reportedModules.has(moduleName)) return;
+    this.reportedModules.add(moduleName);
     this.needs.report({
       point: IAPMToolPointName.LORQ_USED_MODULE,
       appid: this.needs.appId,
-      module,
-      page,
+      module: moduleName,
+      page: filePath,
     });
   }
 }

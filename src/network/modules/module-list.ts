@@ -56,7 +56,7 @@ export function listModules({ data }: LorqListResponse): LorqModuleInfo[] {
 export function mergePrefix(
   answer: LorqListResponse,
   previous: LorqPrefix,
-  findLocalRoutes: (module: string) => string[],
+  findLocalRoutes: (moduleName: string) => string[],
 ): LorqPrefix {
   const entries = listModules(answer).map(({ name, host, prefix_path, routes = {} }) => [
     name,

@@ -20,30 +20,30 @@ export class PackageTree {
   }
 
   /** Oldest first. */
-  async listVersions(module: string): Promise<string[]> {
-    const folders = await this.listFolders(join(this.root, module));
+  async listVersions(moduleName: string): Promise<string[]> {
+    const folders = await this.listFolders(join(this.root, moduleName));
     return folders.sort((a, b) => a.modifiedTime - b.modifiedTime).map(({ name }) => name);
   }
 
   /** Full paths of a version's pages. */
-  async listPages(module: string, version: string): Promise<string[]> {
-    const folder = join(this.root, module, version);
+  async listPages(moduleName: string, version: string): Promise<string[]> {
+    const folder = join(this.root, moduleName, version);
     const names = await readdir(folder).catch(() => []);
     return names.filter(name => name.includes('.html')).map(name => join(folder, name));
   }
 
-  async remove(module: string, version: string): Promise<void> {
-    await rm(join(this.root, module, version), { recursive: true, force: true });
+  async remove(moduleName: string, version: string): Promise<void> {
+    await rm(join(this.root, moduleName, version), { recursive: true, force: true });
   }
 
   /** Versions that nothing has touched for more than seven whole days. */
   async deleteExpiredDirs(now = Date.now()): Promise<void> {
-    for (const module of await this.listModules()) {
-      for (const { name, modifiedTime } of await this.listFolders(join(this.root, module))) {
+    for (const moduleName of await this.listModules()) {
+      for (const { name, modifiedTime } of await this.listFolders(join(this.root, moduleName))) {
         const ageDays = Math.floor((now - modifiedTime) / DAY_MS);
         if (ageDays <= EXPIRY_DAYS) continue;
-        LorqLog.info(`${module}下${name}文件已过期，过期${ageDays}天, 准备删除`);
-        await this.remove(module, name);
+        LorqLog.info(`${moduleName}下${name}文件已过期，过期${ageDays}天, 准备删除`);
+        await this.remove(moduleName, name);
       }
     }
   }

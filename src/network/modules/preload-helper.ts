@@ -37,7 +37,7 @@ export class PreloadHelper {
   private readonly fileList: ModuleLRUCache;
   /** Versions without a page: not worth another download. */
   private readonly emptyCache = new Set<string>();
-  private readonly versionsAtStart = new Map<string, string[]>();
+  private readonly lastSeenVersions = new Map<string, string[]>();
   private timer: NodeJS.Timeout | undefined;
   private preparation: Promise<void> | undefined;
   private installController: AbortController | undefined;
@@ -117,14 +117,14 @@ export class PreloadHelper {
   }
 
   /** Deletes the versions from earlier runs that another one has replaced. */
-  private async _diff(module: string): Promise<void> {
+  private async _diff(moduleName: string): Promise<void> {
     try {
-      const currentVersions = this.fileList.getLocalKeys(module);
-      const replacedVersions = (this.versionsAtStart.get(module) ?? []).filter(
+      const currentVersions = this.fileList.getLocalKeys(moduleName);
+      const replacedVersions = (this.lastSeenVersions.get(moduleName) ?? []).filter(
         version => !currentVersions.includes(version),
       );
-      for (const version of replacedVersions) await this.tree.remove(module, version);
-      this.versionsAtStart.set(module, currentVersions);
+      for (const version of replacedVersions) await this.tree.remove(moduleName, version);
+      this.lastSeenVersions.set(moduleName, currentVersions);
       this.notifyRefresh?.();
     } catch (error) {
       LorqLog.error(`Lorq diff 失败: ${error}`);
@@ -168,8 +168,9 @@ export class PreloadHelper {
     // Over plain http an attacker could send other scripts, which would run in the service's pages.
     const toHttps = (url: string) => (listUrl.startsWith('https:') ? url.replace(/^http:/, 'https:') : url);
     return listModules(answer).flatMap(({ name, resources: { url, hash } = {} }) => {
-      const isKnown = !hash || this.emptyCache.has(hash) || this.fileList.getLocalKeys(name).includes(hash);
-      return !url || isKnown || disabledNames.includes(name)
+      const isNotNeeded =
+        !hash || this.emptyCache.has(hash) || this.fileList.getLocalKeys(name).includes(hash);
+      return !url || isNotNeeded || disabledNames.includes(name)
         ? []
         : [{ tarURL: toHttps(url), dest, filename: name, hash }];
     });
@@ -177,31 +178,31 @@ export class PreloadHelper {
 
   private async _getLocalHash(): Promise<void> {
     await mkdir(this.tree.root, { recursive: true });
-    for (const module of await this.tree.listModules()) {
-      const versions = await this.tree.listVersions(module);
-      this.versionsAtStart.set(module, versions);
-      for (const version of versions) await this.recordVersion(module, version);
+    for (const moduleName of await this.tree.listModules()) {
+      const versions = await this.tree.listVersions(moduleName);
+      this.lastSeenVersions.set(moduleName, versions);
+      for (const version of versions) await this.recordVersion(moduleName, version);
     }
   }
 
-  private async recordVersion(module: string, version: string): Promise<void> {
-    const pages = await this.tree.listPages(module, version);
-    if (pages.length > 0) this.fileList.put(module, version, pages);
+  private async recordVersion(moduleName: string, version: string): Promise<void> {
+    const pages = await this.tree.listPages(moduleName, version);
+    if (pages.length > 0) this.fileList.put(moduleName, version, pages);
     else this.emptyCache.add(version);
   }
 
   /** Written only when it says something new. */
   private async updatePrefixData(answer: LorqListResponse): Promise<void> {
     const previousPrefix = await this._queryPrefix();
-    const prefix = mergePrefix(answer, previousPrefix, module => this.findLocalRoutes(module));
+    const prefix = mergePrefix(answer, previousPrefix, moduleName => this.findLocalRoutes(moduleName));
     if (JSON.stringify(prefix) === JSON.stringify(previousPrefix)) return;
     await this._writePrefix(prefix);
     this.notifyRefresh?.();
   }
 
-  private findLocalRoutes(module: string): string[] {
-    const [version] = this.fileList.getLocalKeys(module);
-    return (version && this.fileList.get(module, version)) || [];
+  private findLocalRoutes(moduleName: string): string[] {
+    const [version] = this.fileList.getLocalKeys(moduleName);
+    return (version && this.fileList.get(moduleName, version)) || [];
   }
 
   private async _writePrefix(prefix: LorqPrefix): Promise<void> {

@@ -11,8 +11,9 @@ import { type CloudRuleSet, rulesIn } from '../rules/rule-sets';
 const LOCAL_PAGE = /^(blob:)?(vedozeroz|qelliveprotocol|brask|file):/i;
 
 /** Pages of the service get downloaded courseware from the local server. */
-const isServedHere = (url: string): boolean => URL.canParse(url) && HttpServer.serves(new URL(url));
-const isLocalPage = (url: string): boolean => LOCAL_PAGE.test(url) || isServedHere(url.replace(/^blob:/, ''));
+const isFromLocalServer = (url: string): boolean => URL.canParse(url) && HttpServer.serves(new URL(url));
+const isLocalPage = (url: string): boolean =>
+  LOCAL_PAGE.test(url) || isFromLocalServer(url.replace(/^blob:/, ''));
 
 /** Pages that ship with the client. */
 export const isClientPage = (url: string): boolean => /^vedozeroz:/i.test(url) || isShippedFile(url);
@@ -54,7 +55,7 @@ export const isOnlinePage = (url: string): boolean =>
   isServiceAddress(url) && (!NEEDS_HTTPS || url.startsWith('https:'));
 
 /** The service's pages, those that ship with the client, and those that it has fetched. */
-export function isServicePage(address: string): boolean {
+export function isOwnPage(address: string): boolean {
   const url = address.replace(/^blob:/, '');
   return isLocalPage(url) || isOnlinePage(url);
 }
@@ -91,13 +92,13 @@ export function trustedOrigins(): readonly string[] {
   return trustedCache.origins;
 }
 
-let parsedRules = { text: '', hosts: new Set<string>() };
+let ruleHostCache = { text: '', hosts: new Set<string>() };
 
 /** The hosts in the request rules, which move pages there when their own host is in trouble. */
 function readRuleHosts(): Set<string> {
   const text = ruleStore.read() ?? '';
-  if (text !== parsedRules.text) parsedRules = { text, hosts: parseHosts(text) };
-  return parsedRules.hosts;
+  if (text !== ruleHostCache.text) ruleHostCache = { text, hosts: parseHosts(text) };
+  return ruleHostCache.hosts;
 }
 
 function parseHosts(text: string): Set<string> {

@@ -145,8 +145,8 @@ describe('fetching rules', () => {
   test.each([
     ['0', undefined],
     ['1001', { uid: '1001' }],
-  ])('the rules of the student "%s" are requested with the fields %j', async (student, fields) => {
-    uid = student;
+  ])('the rules of the student "%s" are requested with the fields %j', async (studentId, fields) => {
+    uid = studentId;
     await createRules().initLocalRules();
     expect(requests).toMatchObject([{ fields }]);
   });

@@ -10,7 +10,7 @@ import { type ProtocolService, protocolInstance } from './protocol-service';
 export class ProtocolManager {
   constructor(
     private readonly service: ProtocolService,
-    private readonly installers: readonly (() => void)[],
+    private readonly readySteps: readonly (() => void)[],
   ) {}
 
   _bootstrap(): Promise<void> {
@@ -19,12 +19,12 @@ export class ProtocolManager {
 
   /** Each on its own: one that fails must not leave the client without its pages. */
   _whenAppReady(): void {
-    const pageInstallers = ['vedozeroz', 'qelwasm'].map(
+    const pageSchemeSteps = ['vedozeroz', 'qelwasm'].map(
       scheme => () => this.service.interceptCustomFileProtocol(scheme),
     );
-    for (const install of [...this.installers, ...pageInstallers]) {
+    for (const runStep of [...this.readySteps, ...pageSchemeSteps]) {
       try {
-        install();
+        runStep();
       } catch (error) {
         ProtocolLog.error(
           'ProtocolManager _whenAppReady error',

@@ -86,19 +86,19 @@ test("schemes of added code come after the client's own, whenever they are decla
 
 test("the schemes of the client's pages are registered even if another scheme fails", () => {
   const schemes = new FakeSchemes();
-  const broken = () => {
+  const failToRegister = () => {
     throw new Error('taken');
   };
-  new ProtocolManager(new ProtocolService(schemes.asSchemes(), root), [broken])._whenAppReady();
+  new ProtocolManager(new ProtocolService(schemes.asSchemes(), root), [failToRegister])._whenAppReady();
   expect([...schemes.handlers.keys()]).toEqual(['vedozeroz', 'qelwasm']);
 });
 
-function startClass(isGray: unknown, isWindows = false) {
+function startClass(switchValue: unknown, isWindows = false) {
   const report = vi.fn();
   let requestFile: (url: string) => { path: string } = () => ({ path: '' });
   const protocol = new ContainerProtocol({
     convert: new ProtocolConvert(isWindows),
-    readSwitch: () => isGray,
+    readSwitch: () => switchValue,
     report,
     intercept: (_, handler) => {
       requestFile = handler;
@@ -120,18 +120,18 @@ const params = {
 test.each([
   [0, { rootPath: 'file:///a/b%20c', resourceUrl: 'file:///a/x' }],
   [1, { rootPath: 'qelliveprotocol:///a/b c', resourceUrl: 'qelliveprotocol:///a/x' }],
-])('containers get their paths as the addresses that the gray switch (%s) selects', (isGray, paths) => {
-  const { protocol } = startClass(isGray);
+])('containers get their paths as the addresses that the gray switch (%s) selects', (switchValue, paths) => {
+  const { protocol } = startClass(switchValue);
   expect(protocol._containerParamsFormat(params)).toEqual({
     ...params,
-    isCloseFileProtocol: isGray,
+    isCloseFileProtocol: switchValue,
     ...paths,
   });
   expect(protocol._queryContainerUrl('https://h/a', 3)).toEqual({ url: 'https://h/a', query: {} });
   expect(protocol._queryContainerUrl('/a/b.html', 0)).toEqual({ url: '/a/b.html', query: {} });
   expect(protocol._queryContainerUrl('/a/b.html', 3)).toEqual({
-    url: isGray ? 'qelliveprotocol://a/b.html' : '/a/b.html',
-    query: { isCloseFileProtocol: isGray },
+    url: switchValue ? 'qelliveprotocol://a/b.html' : '/a/b.html',
+    query: { isCloseFileProtocol: switchValue },
   });
 });
 

@@ -6,7 +6,7 @@ import { diffMd5 } from './check-bundle';
 import type { HotUpdateError } from './hot-update-error';
 import { remove } from './remove';
 import { replaceArchive } from './replace-archive';
-import { type HotUpdateResult, jsonText, resourcePaths } from './resources';
+import { type HotUpdateResult, resourcePaths, toJsonText } from './resources';
 import { WorkerLog } from './worker-log';
 
 /**
@@ -27,7 +27,7 @@ export async function finishHotUpdate(folder: string): Promise<void> {
   const result = (await readJSON(resultPath)) as HotUpdateResult;
   await writeWhole(
     resultPath,
-    jsonText({ ...result, ...failureFields, replaceTime: Date.now() - startedAt, winLogList: log.entries }),
+    toJsonText({ ...result, ...failureFields, replaceTime: Date.now() - startedAt, winLogList: log.entries }),
   );
 }
 

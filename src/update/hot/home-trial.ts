@@ -5,7 +5,7 @@
 import { isOnTrial, reportToTrial } from '../../base/files/program-trial';
 import { HotUpdateLog } from '../../base/log/logger';
 import { isErrorPage } from '../../home/home-address';
-import { isServicePage } from '../../network/rights/service-pages';
+import { isOwnPage } from '../../network/rights/service-pages';
 import { application, windows } from '../../shell';
 import type { Page, Window } from '../../shell/types';
 
@@ -55,7 +55,7 @@ function requestCall(page: Page): void {
       .catch(error => HotUpdateLog.error('the home page can not call the client:', error))
       .finally(() => setTimeout(noteSilence, CALL_LIMIT_MS).unref());
   page.on('did-finish-load', () => {
-    if (isServicePage(page.url)) void callClient();
+    if (isOwnPage(page.url)) void callClient();
     // Where the service sends its students elsewhere, that page can't call, whatever version this is.
     else reportToTrial('no home');
   });

@@ -30,9 +30,9 @@ import {
   addressOf,
   fileNameOf,
   type HotUpdateResult,
-  jsonText,
   type LogEntry,
   resourcePaths,
+  toJsonText,
 } from './resources';
 import type { HotUpdateChildMessage } from './worker';
 
@@ -198,7 +198,7 @@ export class HotUpdateManager {
     const result = await readJSON(this.paths.result).catch(() => undefined);
     if (!isObject(result)) return undefined;
     // The client may be installed on another disk than its logs: renaming wouldn't do.
-    await writeWhole(join(APP_LOG_PATH, 'hotUpdateResult.json'), jsonText(result)).catch(this.logFailure);
+    await writeWhole(join(APP_LOG_PATH, 'hotUpdateResult.json'), toJsonText(result)).catch(this.logFailure);
     await rm(this.paths.result, { force: true }).catch(this.logFailure);
     return result as unknown as HotUpdateResult;
   }

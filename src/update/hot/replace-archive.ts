@@ -5,7 +5,7 @@ import { messageOf } from '../../base/tools/failures';
 import { rename, retryWhileHeld } from '../../shell/tools/held-files';
 import { HotUpdateError, runOrFailAs } from './hot-update-error';
 import { remove } from './remove';
-import { CONFIG_PATH, jsonText, type Manifest, resourcePaths, updatePaths } from './resources';
+import { CONFIG_PATH, type Manifest, resourcePaths, toJsonText, updatePaths } from './resources';
 import type { WorkerLog } from './worker-log';
 
 /**
@@ -48,7 +48,7 @@ async function setRuntime(currentConfig: object, newConfigPath: string, manifest
   const { appVersionCode, appVersion } = manifest;
   if (!appVersionCode) throw new HotUpdateError('updateJsonError', 'update.json中不存在appVersionCode');
   const updatedConfig = { ...currentConfig, appVersionCode, ...(appVersion && { appVersion }) };
-  await runOrFailAs('runtimeError', () => writeDurably(newConfigPath, jsonText(updatedConfig)));
+  await runOrFailAs('runtimeError', () => writeDurably(newConfigPath, toJsonText(updatedConfig)));
 }
 
 async function renameArchive(from: string, to: string, log: WorkerLog): Promise<void> {

@@ -57,7 +57,7 @@ export interface HotUpdateResult {
 }
 
 /** With the indent that these files have always had. */
-export const jsonText = (value: unknown): string => JSON.stringify(value, null, 3);
+export const toJsonText = (value: unknown): string => JSON.stringify(value, null, 3);
 
 /** The address without its query, which is another one each time when addresses are signed. */
 export const addressOf = (url: string): string => url.split(/[?#]/, 1)[0]!;

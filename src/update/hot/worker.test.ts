@@ -22,13 +22,13 @@ import { type HotUpdateChildMessage, HotUpdateWorker } from './worker';
 
 const service = new Service([peer]);
 const CONFIG = { appName: 'Small', appVersion: '6.7.0', appVersionCode: 273, keys: { a: 1 } };
-let origin: string;
+let secureOrigin: string;
 let folder: string;
 let paths: ReturnType<typeof resourcePaths>;
 
 beforeAll(async () => {
   await service.start();
-  origin = await service.openHost('secure', 0, true);
+  secureOrigin = await service.openHost('secure', 0, true);
 });
 afterAll(() => service.close());
 
@@ -49,18 +49,23 @@ async function createArchive(text: string): Promise<Buffer> {
   writeFileSync(join(folder, 'main.js'), text);
   await writeArchive(path, folder, ['main.js']);
   const archive = readFileSync(path);
-  for (const name of [path, join(folder, 'main.js')]) rmSync(name);
+  for (const leftover of [path, join(folder, 'main.js')]) rmSync(leftover);
   return archive;
 }
 
-interface Bundle {
+interface BundleParts {
   archive?: Buffer;
   manifest?: object;
   sign?(manifest: Manifest): Manifest;
   otherFiles?: Record<string, string>;
 }
 
-async function createBundle({ archive, manifest, sign = it => it, otherFiles }: Bundle): Promise<Buffer> {
+async function createBundle({
+  archive,
+  manifest,
+  sign = it => it,
+  otherFiles,
+}: BundleParts): Promise<Buffer> {
   const newArchive = await createArchive('new');
   const header = newArchive.subarray(4, 4 + newArchive.readUInt32LE());
   const [md5, sha256] = ['md5', 'sha256'].map(kind => createHash(kind).update(header).digest('hex'));
@@ -73,20 +78,20 @@ async function createBundle({ archive, manifest, sign = it => it, otherFiles }: 
 }
 
 async function update(
-  bundle: Bundle,
-  { isWindows = false, faults = {} as FileFaults, isPlain = false, trust = {} } = {},
+  bundle: BundleParts,
+  { isWindows = false, faults = {} as FileFaults, isHttp = false, trust = {} } = {},
 ) {
   const { path } = addPackageFile('update-274.zip', await createBundle(bundle));
   setFaults({ '*': faults });
   const messages: HotUpdateChildMessage[] = [];
-  const url = (isPlain ? service.origin : origin) + path;
+  const url = (isHttp ? service.origin : secureOrigin) + path;
   const sendResult = async (message: HotUpdateChildMessage) => void messages.push(message);
   await new HotUpdateWorker({ url, folder, isWindows, trust, sendResult }).run();
   expect(messages).toHaveLength(1);
   return { ...messages[0]!, result: JSON.parse(readFileSync(paths.result, 'utf8')) };
 }
 
-const readMain = (archive: string) => {
+const readPackedText = (archive: string) => {
   checkArchive(archive);
   return readFileSync(archive, 'utf8').slice(-3);
 };
@@ -96,7 +101,7 @@ test('a bundle replaces the archive, and the configuration gets its version numb
   expect(isSuccess).toBe(true);
   expect(result).toEqual({ isSuccess: true, appVersionCode: 274, fileName: 'update-274.zip' });
   expect(loggerList.at(-1)!.text).toContain('更新结果为：success');
-  expect(readMain(paths.archive)).toBe('new');
+  expect(readPackedText(paths.archive)).toBe('new');
   const config = { ...CONFIG, appVersion: '6.8.0', appVersionCode: 274 };
   expect(readFileSync(paths.config, 'utf8')).toBe(JSON.stringify(config, null, 3));
   expect(readdirSync(folder).sort()).toEqual(['app.asar', 'app.asar.unpacked', 'arun.log', 'result.json']);
@@ -111,8 +116,8 @@ test('half a bundle of another user, which can not be written to, is replaced', 
 test('on Windows a bundle is only staged, with or without a version number', async () => {
   const { isSuccess } = await update({ manifest: { appVersionCode: undefined } }, { isWindows: true });
   expect(isSuccess).toBe(true);
-  expect(readMain(join(paths.staged, 'asar'))).toBe('new');
-  expect(readMain(paths.archive)).toBe('old');
+  expect(readPackedText(join(paths.staged, 'asar'))).toBe('new');
+  expect(readPackedText(paths.archive)).toBe('old');
 });
 
 const createDamagedArchive = async () => {
@@ -121,9 +126,14 @@ const createDamagedArchive = async () => {
 };
 
 test.each<
-  [what: string, code: string, bundle: () => Promise<Bundle> | Bundle, options?: Parameters<typeof update>[1]]
+  [
+    what: string,
+    code: string,
+    bundle: () => Promise<BundleParts> | BundleParts,
+    options?: Parameters<typeof update>[1],
+  ]
 >([
-  ['an http address', 'downloadError', () => ({}), { isPlain: true }],
+  ['an http address', 'downloadError', () => ({}), { isHttp: true }],
   ['a connection that breaks off', 'downloadError', () => ({}), { faults: { cutAfter: 100 } }],
   ['a missing bundle', 'unZipError', () => ({}), { faults: { status: 404 } }],
   ['a missing bundle with the status of a success', 'unZipError', () => ({}), { faults: { notZip: true } }],
@@ -139,7 +149,7 @@ test.each<
   const { isSuccess, msg, result } = await update(await bundle(), options);
   expect([isSuccess, msg, result.isSuccess, result.msg]).toEqual([false, code, false, code]);
   expect(Boolean(result.isMissing)).toBe(what.startsWith('a missing bundle'));
-  expect(readMain(paths.archive)).toBe('old');
+  expect(readPackedText(paths.archive)).toBe('old');
   expect(JSON.parse(readFileSync(paths.config, 'utf8'))).toEqual(CONFIG);
   expect(existsSync(paths.bundle)).toBe(false);
 });
@@ -169,7 +179,7 @@ test.each<[which: string, expectedArchive: string, sign: (manifest: Manifest) =>
 ])('after %s, a client with a public key has the %s archive', async (_which, expectedArchive, sign) => {
   const trust = { key: publicKeyOf(ownKey), appVersionCode: CONFIG.appVersionCode };
   expect((await update({ sign }, { trust })).msg).toBe(expectedArchive === 'old' ? 'diffError' : undefined);
-  expect(readMain(paths.archive)).toBe(expectedArchive);
+  expect(readPackedText(paths.archive)).toBe(expectedArchive);
 });
 
 test('the result for a bundle with a wrong digest contains the version number of the bundle', async () => {
@@ -179,7 +189,7 @@ test('the result for a bundle with a wrong digest contains the version number of
 
 test('files outside of the update folder of a bundle are not installed', async () => {
   await update({ otherFiles: { 'app.asar': 'hostile', 'bytecode.exe': 'hostile' } });
-  expect(readMain(paths.archive)).toBe('new');
+  expect(readPackedText(paths.archive)).toBe('new');
   expect(existsSync(paths.helper)).toBe(false);
 });
 
@@ -193,5 +203,5 @@ test('the version number stays the same if the archive cannot be replaced', asyn
 test('the old archive stays in place if the configuration cannot be read', async () => {
   writeFileSync(paths.config, '{"appName":');
   expect(await update({})).toMatchObject({ msg: 'runtimeError' });
-  expect(readMain(paths.archive)).toBe('old');
+  expect(readPackedText(paths.archive)).toBe('old');
 });

@@ -15,10 +15,10 @@ import { replaceArchive } from './replace-archive';
 import {
   fileNameOf,
   type HotUpdateResult,
-  jsonText,
   type LogEntry,
   type Manifest,
   resourcePaths,
+  toJsonText,
 } from './resources';
 import { WorkerLog } from './worker-log';
 
@@ -155,7 +155,7 @@ export class HotUpdateWorker {
       ...(error && isDiskFull(error.cause) && { isDiskFull: true }),
       ...(this.isMissing && { isMissing: true }),
     };
-    await writeWhole(this.paths.result, jsonText(result)).catch(failure =>
+    await writeWhole(this.paths.result, toJsonText(result)).catch(failure =>
       this.log.error(messageOf(failure)),
     );
   }

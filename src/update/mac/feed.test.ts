@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fakeShell } from '../../../test/support/fake-shell';
-import { feedFolder, isFeedAddress, modifyUpdateConfig } from './feed';
+import { isFeedAddress, modifyUpdateConfig, toFeedFolder } from './feed';
 
 test('modifyUpdateConfig sets the address in the feed file, and leaves a broken file unchanged', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'feed-'));
@@ -43,4 +43,4 @@ test.each([
   ['https://h/mac/lastapp.dmg', 'https://h/mac'],
   ['/a', '/'],
   ['abc', 'ab'],
-])('the feed folder of %s is %s', (url, folder) => expect(feedFolder(url)).toBe(folder));
+])('the feed folder of %s is %s', (url, folder) => expect(toFeedFolder(url)).toBe(folder));

@@ -16,7 +16,7 @@ const FEED_ADDRESS = new RegExp(`^https?://${HOST_PATTERN}(?:${SEGMENT_PATTERN})
 export const isFeedAddress = (address: string): boolean => FEED_ADDRESS.test(address);
 
 /** The installer's address up to its last "/". */
-export function feedFolder(url: string): string {
+export function toFeedFolder(url: string): string {
   const end = url.lastIndexOf('/');
   return url.slice(0, end > 0 ? end : -1);
 }

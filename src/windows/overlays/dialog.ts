@@ -3,7 +3,7 @@ import { serve } from '../../network/serve-channels';
 import { messages } from '../../shell';
 import type { PushTarget } from '../../vocabulary/contracts/channel';
 import { type DialogOptions, type DialogPushes, dialogMessages } from '../../vocabulary/contracts/overlays';
-import { dialogBounds } from './overlay-bounds';
+import { calculateDialogBounds } from './overlay-bounds';
 import { type RoomWindow, UITYPE } from './overlay-hub';
 import { type OverlayRequest, OverlayViews } from './overlay-views';
 
@@ -22,7 +22,7 @@ export class Modal {
     this.serveClicks();
     const { mask = true, type, skin } = options;
     return this.views.open(request, window, room, {
-      boundsIn: content => dialogBounds(content, mask, type),
+      boundsIn: content => calculateDialogBounds(content, mask, type),
       load: page => page.loadURL(skin ? renderProtocol.dialog : renderProtocol.dialogDefault),
       script: `runDialog(${JSON.stringify({ ...options, mask })})`,
     });

@@ -9,7 +9,7 @@ const LOADING_TOAST_SIZE = { width: 80, height: 106 };
 const TOAST_LETTER_WIDTH = 20;
 const TOAST_PADDING = 88;
 
-const rounded = (x: number, y: number, width: number, height: number): Rectangle => ({
+const roundBounds = (x: number, y: number, width: number, height: number): Rectangle => ({
   x: Math.round(x),
   y: Math.round(y),
   width: Math.round(width),
@@ -17,29 +17,37 @@ const rounded = (x: number, y: number, width: number, height: number): Rectangle
 });
 
 /** With a mask the dialog's view covers the whole window, else it has the size of its box and its shadow. */
-export function dialogBounds(content: Size, hasMask: boolean, type: number | undefined): Rectangle {
-  if (hasMask) return rounded(0, 0, content.width, content.height);
+export function calculateDialogBounds(content: Size, hasMask: boolean, type: number | undefined): Rectangle {
+  if (hasMask) return roundBounds(0, 0, content.width, content.height);
   const width = Math.min(MODAL_SIZE.width, content.width - MARGIN) + 2 * MARGIN;
   const height = Math.min(MODAL_SIZE.height, content.height - MARGIN) + 2 * MARGIN;
   // In this type, a picture sticks out of the box. The view is made higher for it, at its lower edge.
   const pictureHeight = type === MODAL_TYPE.ImgDialog ? 2 * MARGIN : 0;
-  return rounded((content.width - width) / 2, (content.height - height) / 2, width, height + pictureHeight);
+  return roundBounds(
+    (content.width - width) / 2,
+    (content.height - height) / 2,
+    width,
+    height + pictureHeight,
+  );
 }
 
-export function toastBounds(content: Size, { msg = '', loading, position = {} }: ToastOptions): Rectangle {
+export function calculateToastBounds(
+  content: Size,
+  { msg = '', loading, position = {} }: ToastOptions,
+): Rectangle {
   const size = loading
     ? LOADING_TOAST_SIZE
     : { width: TOAST_LETTER_WIDTH * String(msg).length + TOAST_PADDING, height: TOAST_HEIGHT };
   const width = Math.min(size.width, content.width - MARGIN) + 2 * MARGIN;
   const height = Math.min(size.height, content.height - MARGIN) + MARGIN;
-  const left = percentage(position.left);
-  const top = percentage(position.top);
+  const left = readPercentage(position.left);
+  const top = readPercentage(position.top);
   const x = left === 50 ? (content.width - width) / 2 : (content.width * left) / 100;
   const y = top === 50 ? (content.height - height) / 2 : (content.height * top) / 100;
-  return rounded(x, y - MARGIN, width, height);
+  return roundBounds(x, y - MARGIN, width, height);
 }
 
 /** The first number in the text. */
-function percentage(text = '50%'): number {
+function readPercentage(text = '50%'): number {
   return Number(/\d+(\.\d+)?/.exec(text)?.[0] ?? 0);
 }

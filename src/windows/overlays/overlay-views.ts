@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { studentAppConfig } from '../../config';
 import { windows } from '../../shell';
 import type { MessageEvent, Page, Rectangle, Size, Unsubscribe, View, Window } from '../../shell/types';
-import { bridgeScript, pageOptions } from '../bridge-scripts';
+import { bridgeScript, toPageOptions } from '../bridge-scripts';
 import { type OverlayHub, type OverlayKind, overlayHub, type RoomWindow, UITYPE } from './overlay-hub';
 
 /** A page that hasn't drawn by then counts as shown. Otherwise the time of a toast would never begin, and it would stay. */
@@ -53,7 +53,7 @@ export class OverlayViews {
     onShown: (id: number) => void = () => {},
   ): Promise<number> {
     const view = windows.createView(
-      pageOptions(
+      toPageOptions(
         {
           transparent: true,
           isolation: true,

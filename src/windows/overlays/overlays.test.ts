@@ -9,7 +9,7 @@ import {
 import { studentAppConfig } from '../../config';
 import { BrowserViewManager } from '../room/browser-view-manager';
 import { Modal } from './dialog';
-import { dialogBounds, toastBounds } from './overlay-bounds';
+import { calculateDialogBounds, calculateToastBounds } from './overlay-bounds';
 import { Toast } from './toast';
 
 vi.mock('../../monitoring/reports/reports');
@@ -166,15 +166,23 @@ const LARGE = { width: 1000, height: 700 };
 const SMALL = { width: 300, height: 150 };
 
 test.each([
-  ['masked dialog', dialogBounds(LARGE, true, 1), [0, 0, 1000, 700]],
-  ['dialog', dialogBounds(LARGE, false, 1), [303, 230, 395, 240]],
-  ['dialog with a picture', dialogBounds(LARGE, false, 2), [303, 230, 395, 280]],
-  ['dialog in a small window', dialogBounds(SMALL, false, 1), [-10, -10, 320, 170]],
-  ['toast', toastBounds(LARGE, { msg: 'abc' }), [406, 290, 188, 80]],
-  ['toast with a number', toastBounds(LARGE, { msg: 123 as never }), [406, 290, 188, 80]],
-  ['loading toast', toastBounds(LARGE, { loading: true }), [440, 267, 120, 126]],
-  ['toast at the top', toastBounds(LARGE, { msg: 'abc', position: { top: '0%' } }), [406, -20, 188, 80]],
-  ['toast at 12.5%', toastBounds(LARGE, { msg: 'abc', position: { left: '12.5%' } }), [125, 290, 188, 80]],
+  ['masked dialog', calculateDialogBounds(LARGE, true, 1), [0, 0, 1000, 700]],
+  ['dialog', calculateDialogBounds(LARGE, false, 1), [303, 230, 395, 240]],
+  ['dialog with a picture', calculateDialogBounds(LARGE, false, 2), [303, 230, 395, 280]],
+  ['dialog in a small window', calculateDialogBounds(SMALL, false, 1), [-10, -10, 320, 170]],
+  ['toast', calculateToastBounds(LARGE, { msg: 'abc' }), [406, 290, 188, 80]],
+  ['toast with a number', calculateToastBounds(LARGE, { msg: 123 as never }), [406, 290, 188, 80]],
+  ['loading toast', calculateToastBounds(LARGE, { loading: true }), [440, 267, 120, 126]],
+  [
+    'toast at the top',
+    calculateToastBounds(LARGE, { msg: 'abc', position: { top: '0%' } }),
+    [406, -20, 188, 80],
+  ],
+  [
+    'toast at 12.5%',
+    calculateToastBounds(LARGE, { msg: 'abc', position: { left: '12.5%' } }),
+    [125, 290, 188, 80],
+  ],
 ])('the bounds of a %s are %j', (_what, { x, y, width, height }, expected) => {
   expect([x, y, width, height]).toEqual(expected);
 });

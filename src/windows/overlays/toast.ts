@@ -1,6 +1,6 @@
 import { renderProtocol } from '../../config';
 import type { ToastOptions } from '../../vocabulary/contracts/overlays';
-import { toastBounds } from './overlay-bounds';
+import { calculateToastBounds } from './overlay-bounds';
 import { type RoomWindow, UITYPE } from './overlay-hub';
 import { type OverlayRequest, OverlayViews } from './overlay-views';
 
@@ -26,7 +26,7 @@ export class Toast {
       window,
       room,
       {
-        boundsIn: content => toastBounds(content, options),
+        boundsIn: content => calculateToastBounds(content, options),
         load: page => page.loadURL(renderProtocol.toast),
         script: `runToast(${JSON.stringify(options)})`,
       },

@@ -7,7 +7,7 @@ import { windows } from '../../shell';
 import type { Page, ProcessGoneDetails, Rectangle, View, Window } from '../../shell/types';
 import { BrowserViewType, ContainerName, CR_TYPE, CRASH_TYPE, FlowHookId, VERSION } from '../../vocabulary';
 import type { BrowserViewInfo } from '../../vocabulary/contracts/second-generation';
-import { bridgeScript, pageOptions } from '../bridge-scripts';
+import { bridgeScript, toPageOptions } from '../bridge-scripts';
 import { closeMode, openMode } from '../eye-protection';
 import { _isTips_, loadLocalPage } from '../loadable-address';
 import { type Capture, getScreenShot } from '../page-capture';
@@ -56,7 +56,7 @@ export class QELBrowserView {
     this.zIndex = zIndex;
     this.type = type ?? name;
     this.sourceType = sourceType;
-    this.view = windows.createView(pageOptions(settings, studentAppConfig._getUserAgent()));
+    this.view = windows.createView(toPageOptions(settings, studentAppConfig._getUserAgent()));
     this.reportPageEvents();
   }
 
@@ -202,7 +202,7 @@ export class QELBrowserView {
   private async load(url: string, { query }: ViewLoadOptions): Promise<void> {
     if (classifyAddress(url) === 'page') return this.page.loadURL(_isTips_(url));
     const [path = ''] = url.split('?');
-    return loadLocalPage(this.page, path, { query: textValues(query) });
+    return loadLocalPage(this.page, path, { query: toTextValues(query) });
   }
 
   reload(): void {
@@ -227,7 +227,7 @@ export class QELBrowserView {
   }
 }
 
-function textValues(query: Record<string, unknown> = {}): Record<string, string> {
+function toTextValues(query: Record<string, unknown> = {}): Record<string, string> {
   const definedEntries = Object.entries(query).filter(([, value]) => value !== undefined);
   return Object.fromEntries(definedEntries.map(([name, value]) => [name, String(value ?? '')]));
 }

@@ -54,7 +54,7 @@ const methods = {
   /** Only returns the free space: pages delete their files elsewhere. */
   clearLectureCache: getFreeMegabytes,
   clearDiskCache: async () => {
-    exerciseBusiness.forgetPackages();
+    exerciseBusiness.requireNewChecks();
     // `GO_ROOM_OPTIONS` has what the page gave to `lectureBootstrap`. Some pages name their class only there.
     const { liveRoomId } = appState.getState(STATE.ROOM.GO_ROOM_OPTIONS) ?? {};
     await sourceManager.removeSourceCache([commonData.getLiveRoomId(), liveRoomId]);

@@ -150,8 +150,8 @@ export class LiveSession implements Session {
 function parseIceServers(links: string): RTCIceServer[] {
   const servers = links.split(/,\s*(?=<)/).filter(link => /;\s*rel="?ice-server\b/.test(link));
   return servers.map(link => {
-    const parameter = (name: string) => new RegExp(`;\\s*${name}="([^"]*)"`).exec(link)?.[1];
+    const readParameter = (name: string) => new RegExp(`;\\s*${name}="([^"]*)"`).exec(link)?.[1];
     const urls = link.slice(link.indexOf('<') + 1, link.indexOf('>'));
-    return { urls, username: parameter('username'), credential: parameter('credential') };
+    return { urls, username: readParameter('username'), credential: readParameter('credential') };
   });
 }

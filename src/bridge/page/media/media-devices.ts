@@ -2,7 +2,7 @@
 import { messageOf } from '../../../base/tools/failures';
 import type { PagePort } from '../../../shell/page';
 import type { mediaRequests, SoundDeviceKind } from '../../../vocabulary/contracts/media';
-import { typedPort } from '../typed-port';
+import { toTypedPort } from '../typed-port';
 import { registerVolumeMeter } from './volume-meter';
 
 export interface MediaDeviceRecord {
@@ -13,7 +13,7 @@ export interface MediaDeviceRecord {
 const isMac = () => navigator.userAgent.includes('Macintosh');
 
 export function createMediaDevices(port: PagePort) {
-  const { request } = typedPort<typeof mediaRequests>(port);
+  const { request } = toTypedPort<typeof mediaRequests>(port);
   let devices: MediaDeviceInfo[] | undefined;
   let volumeMeterAddress = '';
 

@@ -38,8 +38,8 @@ export function hasSound(packets: Uint8Array): boolean {
   for (let packetStart = 0; packetStart < packets.length; packetStart += PACKET_LENGTH) {
     const id = idAt(packetStart + 1);
     if (id !== 0 && id !== programTableId) continue;
-    const hasAdaptationField = packets[packetStart + 3]! & 0x20;
-    const pointer = packetStart + 4 + (hasAdaptationField ? 1 + packets[packetStart + 4]! : 0);
+    const adaptationFlag = packets[packetStart + 3]! & 0x20;
+    const pointer = packetStart + 4 + (adaptationFlag ? 1 + packets[packetStart + 4]! : 0);
     const tableStart = pointer + 1 + packets[pointer]!;
     if (id === 0) programTableId = idAt(tableStart + 10);
     else if (streamTypesOf(tableStart).includes(SOUND_STREAM_TYPE)) return true;

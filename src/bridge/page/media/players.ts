@@ -4,7 +4,7 @@ import type { PagePort } from '../../../shell/page';
 import type { mediaRequests } from '../../../vocabulary/contracts/media';
 import { OSKAL_KEY } from '../../../vocabulary/switches';
 import type { EV2Client } from '../room/ev2-client';
-import { typedPort } from '../typed-port';
+import { toTypedPort } from '../typed-port';
 import { pictureOf } from './frame-picture';
 import { LiveClient } from './live-client';
 import { PlayerEngine, type PlayParameters } from './player-engine';
@@ -50,7 +50,7 @@ const NOT_SAVED_CODE = '-9982';
  */
 export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, generation: 2 | 3) {
   const machine: { device?: string; osVersion?: string } = port.startValues;
-  const { request } = typedPort<typeof mediaRequests>(port);
+  const { request } = toTypedPort<typeof mediaRequests>(port);
   const getAppInfo = async (): Promise<Values> => (await invokeMethod.getAppInfo()).data ?? {};
   const switchOf = (name: string) => {
     const knownSwitches = getSwitches();

@@ -11,7 +11,7 @@ declare class AudioWorkletProcessor {
  */
 export function registerVolumeMeter(): void {
   const REPORT_INTERVAL_SECONDS = 0.5;
-  const DECAY = 0.8;
+  const KEPT_SHARE = 0.8;
 
   class VolumeMeter extends AudioWorkletProcessor {
     private level = 0;
@@ -21,7 +21,7 @@ export function registerVolumeMeter(): void {
       const samples = inputs[0]?.[0];
       if (!samples) return true;
       const power = samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length;
-      this.level = Math.max(Math.sqrt(power), this.level * DECAY);
+      this.level = Math.max(Math.sqrt(power), this.level * KEPT_SHARE);
       if (currentTime - this.reportedAt > REPORT_INTERVAL_SECONDS) {
         this.reportedAt = currentTime;
         this.port.postMessage({ eventType: 'volume', volume: this.level * 100 });

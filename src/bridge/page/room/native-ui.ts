@@ -40,11 +40,11 @@ export function createNativeUi(
     },
 
     dialog(options: PageDialogOptions): { close: Close } {
-      const dialogId = port.request('UICallDialogCreate', JSON.stringify(options));
-      const hide = createCloser(dialogId, 'UICallDialogDestroy');
+      const dialogIdRequest = port.request('UICallDialogCreate', JSON.stringify(options));
+      const hide = createCloser(dialogIdRequest, 'UICallDialogDestroy');
       // All open dialogs hear every click. `clickedId` is that of the dialog whose button was clicked.
       const unsubscribe = port.on('renderUIDialogOnClick', async (clickEvent, clickedId) => {
-        if (clickedId !== (await dialogId) || !hasButton(options, clickEvent)) return;
+        if (clickedId !== (await dialogIdRequest) || !hasButton(options, clickEvent)) return;
         const button = options[BUTTON_OPTIONS[clickEvent]];
         await (button?.onClick ? button.onClick(close) : close());
       });
@@ -59,15 +59,15 @@ export function createNativeUi(
 
   /** Works once, also before the overlay has appeared. */
   function createCloser(
-    overlayId: Promise<number | undefined>,
+    overlayIdRequest: Promise<number | undefined>,
     channel: 'UICallToastDestroy' | 'UICallDialogDestroy',
   ): Close {
-    overlayId.catch(error => console.error(channel, error));
+    overlayIdRequest.catch(error => console.error(channel, error));
     let isClosed = false;
     return () => {
       if (isClosed) return;
       isClosed = true;
-      overlayId.then(id => (id ? port.request(channel, id) : false)).catch(() => {});
+      overlayIdRequest.then(id => (id ? port.request(channel, id) : false)).catch(() => {});
     };
   }
 }

@@ -2,7 +2,7 @@ import { LocalCommonData } from '../../../base/class-data/local-common-data';
 import type { PagePort } from '../../../shell/page';
 import type { systemRequests } from '../../../vocabulary/contracts/second-generation';
 import { createPageStore, type PageStore } from '../page-store';
-import { typedPort } from '../typed-port';
+import { toTypedPort } from '../typed-port';
 
 /** The data that a page shares with all others. Created at its first use, because the page has to wait for its copy. */
 export class PageData {
@@ -19,7 +19,7 @@ export class PageData {
 
   /** What is known about the current class. */
   get common(): LocalCommonData {
-    const { request } = typedPort<typeof systemRequests>(this.port);
+    const { request } = toTypedPort<typeof systemRequests>(this.port);
     this.cachedCommon ??= new LocalCommonData(this.store, {
       executeMethod: async call => ({ data: (await request('EV2ExecuteMethod', call)).data }),
     });

@@ -10,7 +10,7 @@ import type {
 import { logcat } from '../logcat';
 import type { PageStore } from '../page-store';
 import { injectPreDownload } from '../pre-download';
-import { typedPort } from '../typed-port';
+import { toTypedPort } from '../typed-port';
 import { createAudioMethods } from './audio';
 import type { IpcFunc } from './event-bus';
 import { createForgivingRequests } from './forgiving-requests';
@@ -28,12 +28,12 @@ export interface MethodHost {
 type PluginAction = (action: string, params?: unknown, callback?: (result: never) => void) => void;
 
 export function createPageMethods(port: PagePort, host: MethodHost) {
-  const room = typedPort<typeof roomRequests>(port);
+  const room = toTypedPort<typeof roomRequests>(port);
   const callH5PluginAction: PluginAction = () => {};
   const methods = {
     ...createRequests(room, host.getIds),
     ...createForgivingRequests(room),
-    ...createStreams(typedPort<typeof roomMessages>(port), room, port, host.bus),
+    ...createStreams(toTypedPort<typeof roomMessages>(port), room, port, host.bus),
     ...createAudioMethods({
       isMeeting: host.isMeeting,
       callH5PluginAction: (...args) => methods.callH5PluginAction(...args),
@@ -55,7 +55,7 @@ export function createPageMethods(port: PagePort, host: MethodHost) {
 }
 
 /** The page gets the main process's answer as it comes, and its failure too. */
-function createRequests(room: ReturnType<typeof typedPort<typeof roomRequests>>, getIds: () => CallerIds) {
+function createRequests(room: ReturnType<typeof toTypedPort<typeof roomRequests>>, getIds: () => CallerIds) {
   const { withIds, withOptions, withArguments } = createRequestMethods(room, getIds);
   return {
     // window

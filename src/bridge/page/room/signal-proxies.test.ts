@@ -16,9 +16,9 @@ function openPage() {
 test('one answer of the player resolves all getAllSignals calls that are waiting', async () => {
   const { client, push } = openPage();
   const player = new BvSignalPlayer(client);
-  const answers = [player.getAllSignals(), player.getAllSignals()];
+  const pendingAnswers = [player.getAllSignals(), player.getAllSignals()];
   push('SignalPlayerReturnData', { type: 'SignalPlayerGetData', data: [1] });
-  expect(await Promise.all(answers)).toEqual([[1], [1]]);
+  expect(await Promise.all(pendingAnswers)).toEqual([[1], [1]]);
 });
 
 test('playAction refuses a second interaction while the first one is not finished', async () => {

@@ -7,7 +7,7 @@ import type {
   systemRequests,
 } from '../../../vocabulary/contracts/second-generation';
 import type { TypedPort } from '../typed-port';
-import { uniqueMoment } from '../unique-moment';
+import { createUniqueMoment } from '../unique-moment';
 import type { IpcFunc } from './event-bus';
 
 // biome-ignore lint/suspicious/noExplicitAny: each stream has its own data
@@ -27,7 +27,7 @@ export function createStreams(
   /** Returns the function that stops the download. */
   const createDownloadMethod =
     (channel: 'EV2Courseware2' | 'EV2CoursewareAI') => async (data: unknown, listener: Listener) => {
-      const uuid = uniqueMoment();
+      const uuid = createUniqueMoment();
       streams.send(channel, { data, uuid });
       listen(channel, listener);
       return () => streams.send(channel, { action: 'stop', uuid });
