@@ -12,8 +12,8 @@ afterEach(() => {
   appState.reset();
 });
 
-function startWith(stored: Record<string, unknown>, setInitConfig = () => {}): StoreDocument {
-  const store = new StoreDocument(stored);
+function startWith(storedValues: Record<string, unknown>, setInitConfig = () => {}): StoreDocument {
+  const store = new StoreDocument(storedValues);
   vi.spyOn(console, 'log').mockImplementation(() => {});
   vi.spyOn(localData, 'get').mockImplementation(key => store.get(key));
   vi.spyOn(localData, 'set').mockImplementation((key, value) => store.set(key, value));
@@ -26,9 +26,9 @@ test.each([
   [{ appInfo: { uid: 2417 } }, 2417],
   [{ appInfo: { uid: 0 } }, '0'],
   [{}, '0'],
-])('a start with the store %j sets the user id %j', (stored, uid) => {
+])('a start with the store %j sets the user id %j', (storedValues, uid) => {
   const setUid = vi.spyOn(studentAppConfig, '_setUid').mockImplementation(() => {});
-  const store = startWith({ ...stored, pluginCrashNmu: 4 });
+  const store = startWith({ ...storedValues, pluginCrashNmu: 4 });
   expect(appState.getState(STATE.USER.UID)).toBe(uid);
   expect(setUid.mock.calls).toEqual(uid === '0' ? [] : [[uid]]);
   expect(store.get('pluginCrashNmu')).toBe(0);

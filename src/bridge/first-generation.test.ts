@@ -127,9 +127,11 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
     const client = createClient[build]();
     const nextAnswer = waitForAnswer(client, name);
     client.invokeMethod(method, ...args);
-    const expected = build === 'isolated' ? (isolatedAnswer ?? sharedAnswer) : sharedAnswer;
-    const isRecord = build === 'shared' && typeof expected === 'object';
-    expect(await nextAnswer).toEqual(isRecord ? { ...(expected as object), fromid: home.id } : expected);
+    const expectedAnswer = build === 'isolated' ? (isolatedAnswer ?? sharedAnswer) : sharedAnswer;
+    const isRecord = build === 'shared' && typeof expectedAnswer === 'object';
+    expect(await nextAnswer).toEqual(
+      isRecord ? { ...(expectedAnswer as object), fromid: home.id } : expectedAnswer,
+    );
   });
 
   test('"Max" toggles by the state of its own window, not by the flag that another window has set', async () => {

@@ -455,8 +455,8 @@ test.each<[what: string, answer: (nth: number) => unknown, pausesMs: number[], i
   const room = await enter();
   let questionCount = 0;
   room.page.answer = script => (script.includes(CLOSE_WANTED) ? answer(++questionCount) : undefined) as never;
-  for (const pause of pausesMs) {
-    await vi.advanceTimersByTimeAsync(pause);
+  for (const pauseMs of pausesMs) {
+    await vi.advanceTimersByTimeAsync(pauseMs);
     room.closeForUser();
   }
   await vi.advanceTimersByTimeAsync(10_000);
@@ -515,8 +515,8 @@ test.each(PAIRS)('from %s to %s: only the second stays open, and leads back home
     await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, ROOMS[name]!.request]);
     await vi.advanceTimersByTimeAsync(6000);
   }
-  const [room, ...others] = openRooms();
-  expect([room!.page.url, others]).toEqual([expect.stringContaining(ROOMS[to]!.address), []]);
+  const [room, ...otherRooms] = openRooms();
+  expect([room!.page.url, otherRooms]).toEqual([expect.stringContaining(ROOMS[to]!.address), []]);
   expect([room!.isVisible(), home.isVisible(), blockers.activeCount]).toEqual([true, false, 1]);
   await leaveByPage();
   await vi.advanceTimersByTimeAsync(0);

@@ -385,8 +385,8 @@ export class ContainerDispatcher {
     const { sourceType, config } = container;
     const params = config.containerStartParams ?? {};
     try {
-      const formatted = containerProtocol._containerParamsFormat(params, 'permanent');
-      const hook = await container.start(toStartParams({ ...params, ...formatted }));
+      const formattedParams = containerProtocol._containerParamsFormat(params, 'permanent');
+      const hook = await container.start(toStartParams({ ...params, ...formattedParams }));
       ContainerSetupLog.debug('container.start onComplete!', sourceType, hook);
       return true;
     } catch (error) {

@@ -443,9 +443,9 @@ test('a signal that beforeSignalHandled does not pass on is not handled', async 
 });
 
 test('a permanent container that fails to load is tried again before its status is reported', async () => {
-  const missing = { ...packageNamed('missing', folder), sourceType: 5 };
+  const missingPackage = { ...packageNamed('missing', folder), sourceType: 5 };
   vi.spyOn(host, 'load').mockRejectedValueOnce(new Error('no room'));
-  expect(await dispatcher._initPermanentContainer([packageNamed('course', folder), missing])).toEqual([
+  expect(await dispatcher._initPermanentContainer([packageNamed('course', folder), missingPackage])).toEqual([
     { sourceType: 5, status: false },
     { sourceType: 81, status: true },
   ]);

@@ -54,8 +54,8 @@ async function runBatch(names: string[], config: Partial<BatchDownloadConfig> = 
     {
       onEndSingle: ({ fileName }) => reports.push(`file ${fileName}`),
       onEnd: files => reports.push(`end ${files.length}`),
-      onError: ({ message }, finished, { fileName }) =>
-        reports.push(`${fileName}: ${message}, ${finished.length}`),
+      onError: ({ message }, finishedFiles, { fileName }) =>
+        reports.push(`${fileName}: ${message}, ${finishedFiles.length}`),
     },
   );
   await batch.start();

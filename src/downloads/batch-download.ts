@@ -29,7 +29,7 @@ export interface BatchDownloadListener<Entry> {
   onEndSingle?(file: TransferEnd, entry: Entry): void;
   /** All files, in the order in which they ended. Not called when one has failed. */
   onEnd?(files: TransferEnd[], entry: Entry): void;
-  onError?(error: DownloadFailure, finished: TransferEnd[], entry: Entry): void;
+  onError?(error: DownloadFailure, finishedFiles: TransferEnd[], entry: Entry): void;
   onProgress?(stats: TransferStats, entry: Entry): void;
 }
 

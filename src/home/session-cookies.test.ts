@@ -23,8 +23,8 @@ test.each([
   ['RIROVO=a;__tips__=1', 'RIROVO=b', 'RIROVO=b;__tips__=1'],
   ['RIROVO=a', '__tips__=1', 'RIROVO=a;__tips__=1'],
   ['RIROVO=a', ' RIROVO=b=c==; ;', 'RIROVO=b=c=='],
-])('cookie text "%s" with "%s" becomes "%s"', (current, added, merged) => {
-  expect(mergeCookieText(current, added)).toBe(merged);
+])('cookie text "%s" with "%s" becomes "%s"', (currentText, addedText, mergedText) => {
+  expect(mergeCookieText(currentText, addedText)).toBe(mergedText);
 });
 
 test('a sign-in without a session value takes that of the home page, not an older one of its domain', async () => {

@@ -54,8 +54,8 @@ export class SessionHandle {
 export const sessionHandle = new SessionHandle();
 
 /** Merges two cookie texts. A known name keeps its place and gets the new value; new names follow. */
-export function mergeCookieText(current: string, added: string): string {
-  const pairs = new Map([...pairsOf(current), ...pairsOf(added)]);
+export function mergeCookieText(currentText: string, addedText: string): string {
+  const pairs = new Map([...pairsOf(currentText), ...pairsOf(addedText)]);
   return [...pairs].map(([name, value]) => `${name}=${value}`).join(';');
 }
 

@@ -52,9 +52,9 @@ function get(path: string, headers = {}) {
 const FILE_PATH = '/Cocos/%E8%AF%BE%20%E4%BB%B6.css?v=3';
 
 test('the server uses another port if its own is taken, and serves files whole and in parts', async () => {
-  const whole = await get(FILE_PATH);
-  expect(whole).toMatchObject({ status: 200, body: '0123456789' });
-  expect(whole.headers).toMatchObject({ 'content-type': 'text/css', 'access-control-allow-origin': '*' });
+  const wholeFile = await get(FILE_PATH);
+  expect(wholeFile).toMatchObject({ status: 200, body: '0123456789' });
+  expect(wholeFile.headers).toMatchObject({ 'content-type': 'text/css', 'access-control-allow-origin': '*' });
   const part = await get(FILE_PATH, { range: 'bytes=3-5' });
   expect(part).toMatchObject({ status: 206, body: '345', headers: { 'content-range': 'bytes 3-5/10' } });
   expect(await get(FILE_PATH, { range: 'bytes=10-' })).toMatchObject({ status: 416 });

@@ -31,16 +31,16 @@ function openPage(url: string, isMainFrame = true): FakePage {
 }
 
 test('a channel answers only pages that may use it, and seems not to exist for all others', async () => {
-  const received: string[] = [];
+  const receivedTexts: string[] = [];
   const stop = serve(fakeShell.messages, table, {
     test_add: (_event, a, b) => a + b,
     test_start: () => 'started',
-    test_tell: (_event, text) => received.push(text),
+    test_tell: (_event, text) => receivedTexts.push(text),
     test_look: () => 7,
   });
   const reachChannels = async (url: string, isMainFrame = true) => {
     const page = openPage(url, isMainFrame);
-    received.length = 0;
+    receivedTexts.length = 0;
     sendFromPage(page, 'test_tell', 'a');
     const answers = [
       await requestFromPage(page, 'test_add', 1, 2).catch(String),
@@ -50,7 +50,7 @@ test('a channel answers only pages that may use it, and seems not to exist for a
     try {
       lookAnswer = requestSyncFromPage(page, 'test_look');
     } catch {}
-    return [...answers, lookAnswer, received.length];
+    return [...answers, lookAnswer, receivedTexts.length];
   };
   const refusalOf = (name: string) => `Error: nobody answers "test_${name}"`;
   expect(await reachChannels(SERVICE)).toEqual([3, 'started', undefined, 1]);

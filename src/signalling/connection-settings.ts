@@ -29,13 +29,13 @@ const DEFAULT_INTERVALS: Intervals = {
   scsNoteInterval: NEVER,
 };
 
-/** Throws when the servers' addresses are no use. A record without servers leaves those of `previous`. */
-export function readSettings(sign: LongConnSign, previous?: ConnectionSettings): ConnectionSettings {
+/** Throws when the servers' addresses are no use. A record without servers leaves those of `previousSettings`. */
+export function readSettings(sign: LongConnSign, previousSettings?: ConnectionSettings): ConnectionSettings {
   const { connSign } = sign;
   const idcConfig = sign.idc?.idcList?.[0];
   const servers = idcConfig && { idcConfig, idcTag: idcConfig.idcTag, ...getWsUrl(idcConfig, connSign) };
   return {
-    ...(previous ?? { idcConfig: {}, idcTag: '', scsUrl: '', messageUrl: '', wsUrl: '', wssUrl: '' }),
+    ...(previousSettings ?? { idcConfig: {}, idcTag: '', scsUrl: '', messageUrl: '', wsUrl: '', wssUrl: '' }),
     ...servers,
     ...readIntervals(sign),
     connSign,

@@ -20,10 +20,10 @@ test.each([
     () => readNoteSignals([DEEP_JSON, WHOLE_JSON].map((msg_data, signal_id) => ({ msg_data, signal_id }))),
   ],
   ['NoteChannel', () => readNoteEntries([{ msg_data: WHOLE_JSON }, { signal_id: 1, sig_no: 5 }])],
-])('a signal that %s cannot read is logged, and the others are still read', (who, read) => {
+])('a signal that %s cannot read is logged, and the others are still read', (reader, readSignals) => {
   const log = vi.spyOn(SignalManagerLog, 'info').mockClear();
-  expect(read()).toMatchObject([{ sig_no: 5 }]);
-  expect(log.mock.calls.flat()).toEqual([expect.stringContaining(`dropped by ${who}`)]);
+  expect(readSignals()).toMatchObject([{ sig_no: 5 }]);
+  expect(log.mock.calls.flat()).toEqual([expect.stringContaining(`dropped by ${reader}`)]);
 });
 
 test("ids of open interactions that can't be written as JSON count as none", () => {

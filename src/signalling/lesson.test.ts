@@ -65,8 +65,8 @@ test('in an hour with a fault every minute all signals arrive once and in order,
 
   student.leave();
   await settle(50);
-  const remaining = { timers: clock.waitingCount, pages: student.window.listeners.size };
-  expect({ ...remaining, students: teacher.server.studentCount }).toEqual({
+  const remainingCounts = { timers: clock.waitingCount, pages: student.window.listeners.size };
+  expect({ ...remainingCounts, students: teacher.server.studentCount }).toEqual({
     timers: 0,
     pages: 0,
     students: 0,

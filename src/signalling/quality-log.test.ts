@@ -124,7 +124,8 @@ test.skipIf(process.platform === 'win32')(
     firstClient.recorder.markConnect({ action: SOCKET_SUCCESS });
     firstClient.sendPageMark('initParams', classParams);
     firstClient.recorder.markConnect({ action: BACKGROUND });
-    // Killed in the middle of a line; another time between making a folder and moving the log into it.
+    // The client was killed while it wrote a line. An earlier run was killed when it had made a folder for its log, and
+    // before it moved the log there.
     appendFileSync(join(folder, 'data.json'), '{"action":105,"ui');
     mkdirSync(join(folder, '1700000000000'));
 
@@ -135,9 +136,9 @@ test.skipIf(process.platform === 'win32')(
     secondClient.recorder.markConnect({ action: SLEEP_MODE });
     secondClient.recorder.markExitROOM();
     await secondClient.log.upload();
-    // Two logs wait for a collector that answers; a third folder was empty.
+    // Both classes' logs stay until the collector answers. The empty folder is gone.
     expect(readdirSync(folder)).toHaveLength(2);
-    // Four uploads, each of which stopped at the first log after two attempts.
+    // There were four uploads. Each tried the first log twice, and then gave up.
     expect(uploadCount).toBe(8);
 
     isCollectorThere = true;

@@ -65,10 +65,10 @@ export class SignalStore {
 
   /** The signals in the form that pages expect for the version of the file. */
   getAllOriginSignals(): unknown[] {
-    const all = this.getAllSignals();
-    if (this.version > 2) return all.map(({ data }) => data);
-    if (this.version < 2) return all;
-    return all.map(({ startTime, data }) => ({ time_produce: startTime, signal_data: data }));
+    const allSignals = this.getAllSignals();
+    if (this.version > 2) return allSignals.map(({ data }) => data);
+    if (this.version < 2) return allSignals;
+    return allSignals.map(({ startTime, data }) => ({ time_produce: startTime, signal_data: data }));
   }
 
   private read([firstLine = '', ...otherLines]: string[]): void {

@@ -5,8 +5,8 @@ import { SignalFilter } from './signal-filter';
 
 const createFilter = (operated: string[] = [], states: object[] = []) => {
   const notices: string[] = [];
-  const stored = { operatedIds: () => operated, answerStates: () => states };
-  return { filter: new SignalFilter(stored, text => notices.push(text)), notices };
+  const storedFacts = { operatedIds: () => operated, answerStates: () => states };
+  return { filter: new SignalFilter(storedFacts, text => notices.push(text)), notices };
 };
 
 test.each<[string, Partial<ClassSignal>, boolean]>([
@@ -38,21 +38,29 @@ test('repeated signals are dropped, except recovered ones', () => {
   ]);
   expect(filter._LCSDataFilter([fullSignal], {})).toEqual([]);
 
-  const [first, second] = [{ sig_no: 1, msg_id: 7 }, { sig_no: 2 }];
-  expect(filter._filterMsgId([first, first, second, second])).toEqual([first, second, second]);
+  const [signalWithId, signalWithoutId] = [{ sig_no: 1, msg_id: 7 }, { sig_no: 2 }];
+  expect(filter._filterMsgId([signalWithId, signalWithId, signalWithoutId, signalWithoutId])).toEqual([
+    signalWithId,
+    signalWithoutId,
+    signalWithoutId,
+  ]);
   filter._stop();
   filter._bootstrap({});
-  expect(filter._filterMsgId([first])).toEqual([]);
-  expect(filter._filterMsgId([first, first], true)).toEqual([first]);
+  expect(filter._filterMsgId([signalWithId])).toEqual([]);
+  expect(filter._filterMsgId([signalWithId, signalWithId], true)).toEqual([signalWithId]);
   expect(filter._LCSDataFilter([fullSignal], {})).toHaveLength(1);
 
-  const [old, recent] = [
+  const [oldSignal, recentSignal] = [
     { ...fullSignal, sig_v: 0 as const },
     { ...fullSignal, sig_v: 1 as const },
   ];
-  expect(filter._filterMsgIdV2([old, old, recent, recent])).toEqual([old, old, recent]);
+  expect(filter._filterMsgIdV2([oldSignal, oldSignal, recentSignal, recentSignal])).toEqual([
+    oldSignal,
+    oldSignal,
+    recentSignal,
+  ]);
   filter._stop();
-  expect(filter._filterMsgIdV2([recent])).toEqual([]);
+  expect(filter._filterMsgIdV2([recentSignal])).toEqual([]);
 });
 
 test('signals that the page has handled itself are left out, except in an AI class', () => {

@@ -36,8 +36,8 @@ export function dispatch(event: MessageEvent, message: DelegateMessage): void {
 }
 
 function argumentsOf([name, , ...payload]: DelegateMessage): unknown[] {
-  const [first] = payload;
-  return METHODS_WITH_ARGUMENT_LIST.has(name) && Array.isArray(first) ? first : payload;
+  const [firstArgument] = payload;
+  return METHODS_WITH_ARGUMENT_LIST.has(name) && Array.isArray(firstArgument) ? firstArgument : payload;
 }
 
 function createCall(event: MessageEvent, callerId: number | string, args: unknown[]): PageCall {

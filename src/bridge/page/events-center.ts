@@ -71,8 +71,8 @@ export class PageEventsCenter extends EventsCenter {
 
   private async answer(fromName: string, names: string[], payload: unknown[]): Promise<EventsCenterReply> {
     const handlers = names.map(name => ({ name, handler: this.handlerOf(fromName, name) }));
-    const missing = handlers.find(({ handler }) => !handler);
-    if (missing) return { code: 404, message: noHandlerMessage(missing.name) };
+    const missingHandler = handlers.find(({ handler }) => !handler);
+    if (missingHandler) return { code: 404, message: noHandlerMessage(missingHandler.name) };
     const results = handlers.map(({ name, handler }) => callHandler(name, handler!, payload));
     return { code: 200, message: '', payload: await Promise.all(results) };
   }

@@ -56,7 +56,7 @@ export class ZozodAdContainerManager {
       hostWindow,
     );
     const { periods, withoutExcluded } = this.needs;
-    const gate = this.makeGate();
+    const gate = this.connectGate();
     const onFailure = (error: ContainerTaskError) => this.reportFailure(error);
     const needs = { hostWindow, gate, periods, withoutExcluded, onFailure };
     this.classContainers = new ZozodAdContainerBiz(config, registrations, needs);
@@ -69,7 +69,7 @@ export class ZozodAdContainerManager {
     containerProtocol._bootstrap();
   }
 
-  private makeGate(): ResourceGate {
+  private connectGate(): ResourceGate {
     const { bus } = this.needs;
     const { SIGNAL_RESOURCE_INTERCEPT, RETRY_TID_RESOURCE_INTERCEPT } = ILectureUpdateEventName;
     const gate = this.needs.makeGate(status => {

@@ -285,11 +285,11 @@ export class MainWindow {
 
   addBrowserView(options: BrowserViewOptions) {
     const bounding = this.correctBounds(options.bounding);
-    const created = this.browserViewManager?.createBrowserView({ ...options, bounding });
+    const creationResult = this.browserViewManager?.createBrowserView({ ...options, bounding });
     this.eyeMode();
     const roomView = options.name === BrowserViewNameAlias.ROOM && this.browserViews[options.name];
     if (roomView) this.onRoomView(roomView.bv.page);
-    return created;
+    return creationResult;
   }
 
   /**

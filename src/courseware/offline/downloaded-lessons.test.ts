@@ -527,32 +527,46 @@ test('a start removes lessons whose files are missing, and marks interrupted dow
   const record = (id: string, status: number) => ({ [id]: { ...lessonRequest(id), status } });
   mkdirSync(folderOf('half'), { recursive: true });
   writeFileSync(join(folderOf('half'), 'seg-0.ts'), 'film');
-  const half = { half: { ...lessonRequest('half'), status: FINISH, path: join(folderOf('half'), '1.m3u8') } };
+  const halfRecord = {
+    half: { ...lessonRequest('half'), status: FINISH, path: join(folderOf('half'), '1.m3u8') },
+  };
   const createRecordInFolder = (folder: string, id: string, status: number) => ({
     [id]: { ...lessonRequest(id), status, path: join(root, folder, `7_${id}/1.m3u8`) },
   });
-  const pulledOut = {
+  const missingDriveRecords = {
     ...createRecordInFolder('drive/video', 'away', FINISH),
     ...createRecordInFolder('drive/video', 'pausedAway', USERPAUSE),
   };
-  const paused = createRecordInFolder('video', 'pausedGone', USERPAUSE);
-  const coming = {
+  const pausedRecord = createRecordInFolder('video', 'pausedGone', USERPAUSE);
+  const comingRecords = {
     ...record('broken', ING),
     ...record('queued', PENDING),
     ...record('pausedInQueue', USERPAUSE),
   };
-  const records = { ...record('gone', FINISH), ...half, ...pulledOut, ...paused, ...coming };
+  const records = {
+    ...record('gone', FINISH),
+    ...halfRecord,
+    ...missingDriveRecords,
+    ...pausedRecord,
+    ...comingRecords,
+  };
   store.set(LocalDataKey.OFFLINE_CACHE_DATA, { 7: records, 8: record('other', FINISH) });
   await scanLocalOffLineFile(7);
-  const remaining = store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<
+  const remainingRecords = store.get(LocalDataKey.OFFLINE_CACHE_DATA) as Record<
     string,
     Record<string, { status: number }>
   >;
-  expect(remaining).toMatchObject({
+  expect(remainingRecords).toMatchObject({
     7: { away: { status: FINISH }, broken: { status: STOP }, queued: { status: STOP } },
     8: { other: { status: FINISH } },
   });
-  expect(Object.keys(remaining['7']!)).toEqual(['away', 'pausedAway', 'broken', 'queued', 'pausedInQueue']);
+  expect(Object.keys(remainingRecords['7']!)).toEqual([
+    'away',
+    'pausedAway',
+    'broken',
+    'queued',
+    'pausedInQueue',
+  ]);
 });
 
 test('while their drive is missing lessons are kept, and interrupted downloads are marked as stopped', async () => {

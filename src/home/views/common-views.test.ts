@@ -68,19 +68,19 @@ test('closing the page on top tells the one below; the last one tells the home p
   expect(home.closeNotices).toEqual([[]]);
 });
 
-test.each<[args: number[], remaining: string[], notifiedPage: string]>([
+test.each<[args: number[], remainingNames: string[], notifiedPage: string]>([
   [[], ['game'], 'home'],
   [[1, 1], ['a', 'c', 'game'], 'a'],
   [[0, 2], ['a', 'game'], 'a'],
   [[2, 5], ['b', 'c', 'game'], 'home'],
-])('closeBV(%j) leaves %j open, keeps games, and tells %s', async (args, remaining, notifiedPage) => {
+])('closeBV(%j) leaves %j open, keeps games, and tells %s', async (args, remainingNames, notifiedPage) => {
   const pages: Record<string, { id: number; closeNotices: unknown[] }> = { home: { id: 0, ...home } };
   for (const name of ['a', 'b', 'c']) pages[name] = await openPage(name);
   const game = await manager.createBrowserView({}, { type: 'CODE_BV', alias: 'COCOS' });
   pages.game = { id: game!.id, closeNotices: [] };
   home.views.closeBV(...args);
   await settle();
-  expect(openIds()).toEqual(remaining.map(name => pages[name]!.id));
+  expect(openIds()).toEqual(remainingNames.map(name => pages[name]!.id));
   expect(pages[notifiedPage]!.closeNotices).toEqual([null]);
 });
 

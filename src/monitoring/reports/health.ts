@@ -112,8 +112,8 @@ function readPingSummary(text: string): { lost: number; time: number } {
 }
 
 function readPageData(value: unknown): Record<string, unknown> {
-  const parsed: unknown = typeof value === 'string' ? JSON.parse(value) : value;
-  return parseRecord(Array.isArray(parsed) ? parsed[0] : parsed);
+  const parsedValue: unknown = typeof value === 'string' ? JSON.parse(value) : value;
+  return parseRecord(Array.isArray(parsedValue) ? parsedValue[0] : parsedValue);
 }
 
 async function collectHealthRecord(): Promise<Record<string, unknown>> {

@@ -70,7 +70,7 @@ test("a room's processes are noted every minute, until another room takes its pl
   log.closeListenTask();
   await vi.advanceTimersByTimeAsync(120_000);
   const [windowLine, viewLine] = ['BW, Name: roomBW', 'BV, Name: 课件'].map(
-    who => `课中进程监听 - Type: ${who}, CPU:  12.35%, Memory: 2.00MB`,
+    source => `课中进程监听 - Type: ${source}, CPU:  12.35%, Memory: 2.00MB`,
   );
   expect(logLine.mock.calls.flat()).toEqual([windowLine, viewLine, windowLine, viewLine]);
 });

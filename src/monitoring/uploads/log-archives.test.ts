@@ -176,10 +176,10 @@ test('archives older than eight days are deleted, and all earlier ones if they t
   await write('archives/big.zip', bigText, DAY_MS);
   await write('logs/b-simple.log', 'x', DAY_MS);
   await startRun();
-  const remaining = await readdir(join(root, 'archives'));
-  expect(remaining).not.toContain('big.zip');
-  expect(remaining).not.toContain('a-week.zip');
-  expect(remaining.some(name => name.endsWith('-bootstrap.zip'))).toBe(true);
+  const remainingNames = await readdir(join(root, 'archives'));
+  expect(remainingNames).not.toContain('big.zip');
+  expect(remainingNames).not.toContain('a-week.zip');
+  expect(remainingNames.some(name => name.endsWith('-bootstrap.zip'))).toBe(true);
 });
 
 test('after a class the logs are sent with the stored settings, and stay on the disk', async () => {

@@ -55,7 +55,7 @@ export function listModules({ data }: LorqListResponse): LorqModuleInfo[] {
  */
 export function mergePrefix(
   answer: LorqListResponse,
-  previous: LorqPrefix,
+  previousPrefix: LorqPrefix,
   findLocalRoutes: (moduleName: string) => string[],
 ): LorqPrefix {
   const entries = listModules(answer).map(({ name, host, prefix_path, routes = {} }) => [
@@ -64,9 +64,9 @@ export function mergePrefix(
   ]);
   const { host, prefix_path } = answer.data ?? {};
   return {
-    ...previous,
-    host: host || previous.host || '',
-    prefix_path: prefix_path || previous.prefix_path || '',
+    ...previousPrefix,
+    host: host || previousPrefix.host || '',
+    prefix_path: prefix_path || previousPrefix.prefix_path || '',
     ...Object.fromEntries(entries),
   };
 }

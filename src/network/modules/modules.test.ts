@@ -112,8 +112,8 @@ test('a service that lists its modules over https can not have them downloaded o
 });
 
 test('an error of the service leaves the list of modules unchanged', () => {
-  const previous = { host: 'h', prefix_path: '/static/fe', m: { localRoutes: ['/m/v1/index.html'] } };
-  expect(mergePrefix({ errNo: 5, data: {} }, previous, () => [])).toEqual(previous);
+  const previousPrefix = { host: 'h', prefix_path: '/static/fe', m: { localRoutes: ['/m/v1/index.html'] } };
+  expect(mergePrefix({ errNo: 5, data: {} }, previousPrefix, () => [])).toEqual(previousPrefix);
 });
 
 test('module downloads stop when a class begins, and continue after it', async () => {

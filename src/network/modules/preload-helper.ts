@@ -75,7 +75,7 @@ export class PreloadHelper {
     this.installController = undefined;
   }
 
-  /** Called for each module that a refresh has looked at, and when prefix.json has changed. */
+  /** `fn` is called after the check of each module, and after each change of prefix.json. */
   whenRefreshDone(fn: () => void): void {
     this.notifyRefresh = fn;
   }

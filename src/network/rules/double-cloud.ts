@@ -167,8 +167,8 @@ export class DoubleCloudRules {
 
   /** A clock that was set back must not keep the student out of the class until it has caught up. */
   private isWithin(intervalMs: number, startTime: number): boolean {
-    const elapsed = this.needs.now() - startTime;
-    return elapsed >= 0 && elapsed < intervalMs;
+    const elapsedMs = this.needs.now() - startTime;
+    return elapsedMs >= 0 && elapsedMs < intervalMs;
   }
 
   private courseFields(ids: { lessonId: string | number; courseId: string | number }): Fields {

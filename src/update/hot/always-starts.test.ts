@@ -171,20 +171,20 @@ test('clients of two users fetch the same update at the same time', async () => 
  */
 const GOOD_OUTPUTS = ['1 1', '2 1', '2 2'];
 
-test.each<[who: string, startVictim: () => Promise<ChildProcess>, maxDelay: number]>([
+test.each<[who: string, startVictim: () => Promise<ChildProcess>, maxDelayMs: number]>([
   ['worker', async () => startWorker(), 400],
   ['helper', () => stageUpdate().then(startHelper), 200],
   ['client during its first start', async () => spawn(programPath, { env, stdio: 'ignore' }), 150],
 ])(
   'the client still starts after the %s was killed at any moment',
   { timeout: (20_000 + ROUNDS * 5000) * PATIENCE },
-  async (_who, startVictim, maxDelay) => {
+  async (_who, startVictim, maxDelayMs) => {
     for (let round = 0; round < ROUNDS; round++) {
       reinstall();
       rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
       const victim = await startVictim();
       const whenEnded = once(victim, 'exit');
-      await sleep(Math.random() * maxDelay * PATIENCE);
+      await sleep(Math.random() * maxDelayMs * PATIENCE);
       victim.kill('SIGKILL');
       await whenEnded;
       expect(GOOD_OUTPUTS).toContain(await startClient());

@@ -31,7 +31,7 @@ const identifierOf = (view: string | ViewIdentifier): ViewIdentifier =>
  */
 export class BrowserViewManager {
   /** The manager of the latest classroom window, for callers that have only a view's id. */
-  private static latest: BrowserViewManager | undefined;
+  private static latestManager: BrowserViewManager | undefined;
 
   private readonly pool = new BrowserViewPool();
   private readonly extension = new BrowserViewExtensionService(this.pool);
@@ -40,12 +40,12 @@ export class BrowserViewManager {
 
   constructor(window: Window) {
     this.lifecycle = new ViewLifecycle(window, this.pool, this.extension, this.operation);
-    BrowserViewManager.latest = this;
+    BrowserViewManager.latestManager = this;
     BvmLog.info('BrowserViewManager 初始化完成，使用 BrowserViewPool 统一管理');
   }
 
   static getBrowserViewAliasById(id: number): string | undefined {
-    return BrowserViewManager.latest?.getBrowserViewNameById(id);
+    return BrowserViewManager.latestManager?.getBrowserViewNameById(id);
   }
 
   // --- making and ending views

@@ -12,9 +12,9 @@ const SILENT_MIME_TYPE = 'video/mp2t; codecs="avc1.4d401f"';
 const SECONDS_AHEAD = 30;
 const SECONDS_BEHIND = 30;
 /** Seconds of the film that may be missing in one place. A drive that is gone would make a longer search slow. */
-const MAX_GAP = 120;
+const MAX_GAP_SECONDS = 120;
 /** Seconds. Pictures and sound of a segment don't end together, nor exactly when the playlist says. */
-const TOLERANCE = 0.25;
+const TOLERANCE_SECONDS = 0.25;
 
 const NOTHING_LEFT = 'what follows of the recording cannot be read';
 
@@ -131,7 +131,7 @@ export class SegmentFeed {
     const { currentTime } = this.video;
     const playingIndex = this.findIndexAt(currentTime);
     const canGoOn = this.canGoOn();
-    let reach = canGoOn ? SECONDS_AHEAD : MAX_GAP;
+    let reach = canGoOn ? SECONDS_AHEAD : MAX_GAP_SECONDS;
     for (let index = playingIndex; index < this.segments.length; index++) {
       if (this.segments[index]!.start > currentTime + reach) return undefined;
       if (this.loadedIndexes.has(index)) {
@@ -156,7 +156,7 @@ export class SegmentFeed {
     if (this.loadedIndexes.size === 0) buffer.changeType(hasSound(packets) ? MIME_TYPE : SILENT_MIME_TYPE);
     const clockAtStart = readClockSeconds(packets) - start;
     // Where the class was interrupted, the recording's clock starts anew.
-    const isInterrupted = Math.abs(clockAtStart - this.clockAtStart) > 4 * TOLERANCE;
+    const isInterrupted = Math.abs(clockAtStart - this.clockAtStart) > 4 * TOLERANCE_SECONDS;
     this.clockAtStart = clockAtStart;
     if (this.lastAppendedIndex !== index - 1 || isInterrupted) {
       if (source.readyState === 'open') buffer.abort();
@@ -173,7 +173,7 @@ export class SegmentFeed {
     if (this.postponedIndexes.has(index)) this.postponedIndexes.clear();
     // After a segment that ends too soon, the next one needs an offset, otherwise it would move up into the gap.
     this.lastAppendedIndex =
-      this.findPlayableEnd(start + TOLERANCE) > end - 2 * TOLERANCE ? index : undefined;
+      this.findPlayableEnd(start + TOLERANCE_SECONDS) > end - 2 * TOLERANCE_SECONDS ? index : undefined;
   }
 
   /** Ends the stream after the last segment. Otherwise the browser waits for more, and leaves out the last pictures. */
@@ -212,8 +212,10 @@ export class SegmentFeed {
   private canGoOn(): boolean {
     const { currentTime, duration, readyState } = this.video;
     const playableEnd = this.findPlayableEnd(currentTime);
-    if (this.source.readyState === 'ended' && playableEnd > duration - 2 * TOLERANCE) return true;
-    return playableEnd - currentTime > (readyState < HTMLMediaElement.HAVE_FUTURE_DATA ? 4 : 1) * TOLERANCE;
+    if (this.source.readyState === 'ended' && playableEnd > duration - 2 * TOLERANCE_SECONDS) return true;
+    return (
+      playableEnd - currentTime > (readyState < HTMLMediaElement.HAVE_FUTURE_DATA ? 4 : 1) * TOLERANCE_SECONDS
+    );
   }
 
   private async removeDistant(buffer: SourceBuffer): Promise<void> {
@@ -223,8 +225,8 @@ export class SegmentFeed {
       if (end > currentTime - SECONDS_BEHIND && start < currentTime + 2 * SECONDS_AHEAD) continue;
       this.loadedIndexes.delete(index);
       // The next segment may begin a little early, and would lose its first pictures.
-      if (end - start <= 2 * TOLERANCE) continue;
-      buffer.remove(start, end - TOLERANCE);
+      if (end - start <= 2 * TOLERANCE_SECONDS) continue;
+      buffer.remove(start, end - TOLERANCE_SECONDS);
       await waitForUpdate(buffer);
     }
   }

@@ -8,16 +8,16 @@ function startOnAudioThread() {
     port = { postMessage: (message: (typeof thread.messages)[number]) => thread.messages.push(message) };
   }
   type Meter = new () => { process(inputs: Float32Array[][]): boolean };
-  const registered = new Map<string, Meter>();
+  const registeredMeters = new Map<string, Meter>();
   const scope = {
     AudioWorkletProcessor,
-    registerProcessor: (name: string, meter: Meter) => registered.set(name, meter),
+    registerProcessor: (name: string, meter: Meter) => registeredMeters.set(name, meter),
     get currentTime() {
       return thread.time;
     },
   };
   new Function('scope', `with (scope) { (${registerVolumeMeter})() }`)(scope);
-  const meter = new (registered.get('vumeter')!)();
+  const meter = new (registeredMeters.get('vumeter')!)();
   const processAt = (time: number, inputs: number[][][]) => {
     thread.time = time;
     return meter.process(inputs.map(channels => channels.map(samples => Float32Array.from(samples))));
