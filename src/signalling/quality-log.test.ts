@@ -38,7 +38,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-async function collect(query: Fields, archivePath: string): Promise<boolean> {
+async function collectLog(query: Fields, archivePath: string): Promise<boolean> {
   uploadCount++;
   if (!isCollectorThere) return false;
   const unpackedPath = `${archivePath}-unpacked`;
@@ -53,7 +53,7 @@ async function collect(query: Fields, archivePath: string): Promise<boolean> {
 
 /** A run of the client; another one finds what this one has left. */
 function startClient() {
-  const log = new MarkLog(folder, collect, () => clock.now());
+  const log = new MarkLog(folder, collectLog, () => clock.now());
   let sendMark: (mark: unknown) => void = () => {};
   const recorder = new SocketMarkPoint({
     clock,

@@ -75,12 +75,14 @@ function addressOf({ Bucket, Region, Key }: StoredObject): string {
 
 async function sendFile(url: URL, headers: Record<string, string>, path: string): Promise<StorageAnswer> {
   const { size } = await stat(path);
-  const request = url.protocol === 'https:' ? requestHttps : requestHttp;
+  const createRequest = url.protocol === 'https:' ? requestHttps : requestHttp;
   const contentHeaders = { 'content-type': 'application/octet-stream', 'content-length': size };
-  const upload = request(url, { method: 'PUT', headers: { ...headers, ...contentHeaders } });
-  upload.setTimeout(IDLE_LIMIT_MS, () => upload.destroy(new Error('the storage does not answer')));
+  const uploadRequest = createRequest(url, { method: 'PUT', headers: { ...headers, ...contentHeaders } });
+  uploadRequest.setTimeout(IDLE_LIMIT_MS, () =>
+    uploadRequest.destroy(new Error('the storage does not answer')),
+  );
   const whenAnswered = new Promise<StorageAnswer>((resolve, reject) => {
-    upload.on('error', reject).on('response', answer => {
+    uploadRequest.on('error', reject).on('response', answer => {
       answer.resume();
       resolve({
         statusCode: answer.statusCode ?? 0,
@@ -92,7 +94,7 @@ async function sendFile(url: URL, headers: Record<string, string>, path: string)
   // A refusal may come before the whole file has gone out; then the answer counts, not the broken stream.
   const [answer] = await Promise.all([
     whenAnswered,
-    pipeline(createReadStream(path), upload).catch(() => {}),
+    pipeline(createReadStream(path), uploadRequest).catch(() => {}),
   ]);
   return answer;
 }
