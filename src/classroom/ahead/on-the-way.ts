@@ -66,7 +66,12 @@ export class CoursewareOnTheWay {
     const { event } = message;
     if (event === IFEDownloadEventType.finish) {
       this.log('结束');
-      Object.assign(run, { isRunning: false, page: undefined, result: message, finishedAt: Date.now() });
+      Object.assign(run, {
+        isRunning: false,
+        pageListener: undefined,
+        result: message,
+        finishedAt: Date.now(),
+      });
     } else if (event === IFEDownloadEventType.downloadError || event === IFEDownloadEventType.unzipError) {
       this.giveUp(run, `${event} 失败`);
     }
