@@ -11,7 +11,7 @@ import {
   hasFailedTrial,
   needsComparison,
 } from '../src/base/files/program-trial';
-import { fallbackProgram, removeDamagedFiles, unpackArchive } from '../src/base/files/resource-archive';
+import { findFallbackProgram, removeDamagedFiles, unpackArchive } from '../src/base/files/resource-archive';
 import { findFolder } from '../src/shell/application/system-folders';
 import { showErrorBoxSync } from '../src/shell/desktop/dialogs';
 import { readTextSync } from '../src/shell/tools/held-files';
@@ -44,7 +44,7 @@ function startClient(script: string): void {
   const folder = prepareClient();
   const hasFailed = hasFailedTrial(folder);
   const previousVersion =
-    hasFailed || needsComparison(folder) ? fallbackProgram(programsFolder, folder) : undefined;
+    hasFailed || needsComparison(folder) ? findFallbackProgram(programsFolder, folder) : undefined;
   if (previousVersion && !hasFailedTrial(previousVersion)) {
     if (!hasFailed) beginComparison(folder);
     const reason = hasFailed
@@ -72,7 +72,8 @@ function startVersion(folder: string, script: string): void {
     const refusal = findRefusalReason(error);
     endTrial(isDamaged || refusal ? 'excused' : 'failed');
     const previousVersion =
-      fallbackProgram(programsFolder, folder) ?? exitWithError(refusal ?? (isDamaged ? 'broken' : 'damaged'));
+      findFallbackProgram(programsFolder, folder) ??
+      exitWithError(refusal ?? (isDamaged ? 'broken' : 'damaged'));
     try {
       goBack(previousVersion, script, `it does not load: ${error}`);
     } catch (fallbackError) {
@@ -107,7 +108,7 @@ function prepareClient(): string {
   } catch (error) {
     console.error('the archive or the configuration can not be used:', error);
     return useShippedConfig(
-      folder ?? fallbackProgram(programsFolder) ?? exitWithError(findRefusalReason(error) ?? 'damaged'),
+      folder ?? findFallbackProgram(programsFolder) ?? exitWithError(findRefusalReason(error) ?? 'damaged'),
     );
   }
 }

@@ -5,10 +5,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { RunningEngine } from '../src/shell/engine/engine-start';
-import { browserBinary, findBrowser } from '../src/shell/engine/find-browser';
+import { findBrowser, findBrowserBinary } from '../src/shell/engine/find-browser';
 import { startEngine } from '../src/shell/engine/launcher';
 import { DesktopShell } from '../src/shell/shell';
-import { hostPageHtml } from '../src/shell/windows/host-page';
+import { createHostPageHtml } from '../src/shell/windows/host-page';
 import { median, startServer } from './measuring';
 
 /**
@@ -56,7 +56,7 @@ export async function measureBrowserStart(): Promise<{ browserTimeMs: number; ad
         `--user-data-dir=${folders.browser}`,
         `--app=${address}`,
       ];
-      const child = spawn(browserBinary(findBrowser()!), args, { stdio: 'ignore' });
+      const child = spawn(findBrowserBinary(findBrowser()!), args, { stdio: 'ignore' });
       return () => {
         child.kill();
         return once(child, 'exit');
@@ -91,11 +91,11 @@ export async function measureBrowserStart(): Promise<{ browserTimeMs: number; ad
 async function openShell(folder: string): Promise<{ shell: DesktopShell; engine: RunningEngine }> {
   const shell = new DesktopShell();
   shell.application.setPath('userData', folder);
-  const settings = await shell.network.engineSettings();
+  const settings = await shell.network.readEngineSettings();
   const switches = new Map([...settings.switches, ['headless', 'new'] as const]);
   const engine = await startEngine(
     { ...settings, profileFolder: shell.application.profileFolder, switches },
-    hostPageHtml(),
+    createHostPageHtml(),
   );
   await shell.attach(engine);
   return { shell, engine };

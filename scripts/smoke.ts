@@ -19,7 +19,7 @@ import { DrivenClient } from '../driver/client';
 import { createHomeEnvironment } from '../driver/own-home';
 import { PATIENCE } from '../driver/patience';
 import { isOnInternet } from '../service/public-hosts';
-import { engineVersion } from '../src/shell/application/engine-version';
+import { readEngineVersion } from '../src/shell/application/engine-version';
 import { isUntried, TRIED_VERSION } from '../src/shell/engine/find-browser';
 import { ensureBrowser } from './browser';
 import { openDisplay } from './display';
@@ -109,7 +109,7 @@ try {
   );
   process.exitCode = 1;
 }
-if (isUntried(engineVersion()))
+if (isUntried(readEngineVersion()))
   console.warn(`This browser is newer than version ${TRIED_VERSION}, the last with which the smoke test is known to pass.
 If a step has failed, that may be the cause. If all parts pass, raise TRIED_VERSION in src/shell/engine/find-browser.ts.`);
 // A client that hangs would keep this process open without end.

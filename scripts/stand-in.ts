@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { coursewareNames, createSignalList, PRACTICE_GAME } from '../service/courseware/catalogue';
 import { isOnInternet, withPublicHosts } from '../service/public-hosts';
 import { type Service, startService } from '../service/server';
-import { allEndpointsAt } from '../src/config/endpoints';
+import { createEndpointsAt } from '../src/config/endpoints';
 import { APP_ROOT, build, buildPages, findFiles } from './build';
 
 const BUILD_FOLDER = fileURLToPath(new URL('../build/service', import.meta.url));
@@ -45,7 +45,7 @@ export async function startStandIn(
 ): Promise<Service> {
   const service = await startService(port);
   const builtConfig = JSON.parse(await readFile(`${APP_ROOT}/config/appConfig/runtime.json`, 'utf8'));
-  const endpoints = allEndpointsAt(service.origin);
+  const endpoints = createEndpointsAt(service.origin);
   const { storage, reachability } = endpoints;
   const config = {
     ...withPublicHosts(builtConfig),

@@ -5,7 +5,7 @@ import { rmSync } from 'node:fs';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-import { browserBinary, findBrowser } from '../../src/shell/engine/find-browser';
+import { findBrowser, findBrowserBinary } from '../../src/shell/engine/find-browser';
 
 const PROFILE_SWITCH = '--user-data-dir=';
 /** The last byte that is sent if the browser has ended normally. After a crash the connection is only cut. */
@@ -18,7 +18,7 @@ interface LendingOptions {
 }
 
 export async function lendBrowser({ display, driveCFolder }: LendingOptions) {
-  const browserPath = browserBinary(findBrowser()!);
+  const browserPath = findBrowserBinary(findBrowser()!);
   // The client's profile is in a folder with Chinese letters, which the browser can't use in every locale.
   const env = { ...process.env, DISPLAY: display, LC_ALL: 'C.UTF-8' };
   const server = createServer(socket => {

@@ -120,11 +120,13 @@ test.each<[string, (room: FakeWindow) => unknown, noticeCount: number]>([
     expect(openRooms()).toEqual([]);
     expect(home.isVisible()).toBe(true);
     expect(created.views.every(view => view.isDestroyed)).toBe(true);
-    expect(created.views.at(-1)!.page.sent.map(([channel]) => channel)).toContain('closeClassWindow');
+    expect(created.views.at(-1)!.page.sentMessages.map(([channel]) => channel)).toContain('closeClassWindow');
     expect(blockers.activeCount).toBe(0);
     expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
     expect(restart).toHaveBeenCalled();
-    expect(home.page.sent.filter(([channel]) => channel === 'OnExitVideoShow')).toHaveLength(noticeCount);
+    expect(home.page.sentMessages.filter(([channel]) => channel === 'OnExitVideoShow')).toHaveLength(
+      noticeCount,
+    );
   },
 );
 

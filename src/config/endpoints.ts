@@ -129,7 +129,7 @@ export const DEFAULT_KEYS: AccessKeys = {
 };
 
 /** Endpoints that all point to one server, such as the stand-in service. */
-export function allEndpointsAt(origin: string): Endpoints {
+export function createEndpointsAt(origin: string): Endpoints {
   const { host, hostname } = new URL(origin);
   return {
     mainApi: origin,

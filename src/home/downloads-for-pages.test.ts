@@ -27,6 +27,6 @@ test('the home page hears of all downloads once, and a page over it as soon as i
   startDownload(home, 'c');
   pageAbove.end();
   startDownload(home, 'd');
-  const lessonsSentTo = ({ sent }: FakePage) => sent.map(([, lessonId]) => lessonId).join('');
+  const lessonsSentTo = ({ sentMessages }: FakePage) => sentMessages.map(([, lessonId]) => lessonId).join('');
   expect([home, pageAbove].map(lessonsSentTo)).toEqual(['abcd', 'bc']);
 });

@@ -6,7 +6,7 @@ import { makePageScript, makePortConfig } from './in-page/port-script';
 import { pageGuardScript } from './network/page-guard';
 import { pageShimScript } from './network/page-shim';
 import { pageUploadsScript } from './network/page-uploads';
-import { hostPageHtml } from './windows/host-page';
+import { createHostPageHtml } from './windows/host-page';
 
 const scripts: Record<string, string> = {
   'frame-script.js': FRAME_SCRIPT,
@@ -15,7 +15,7 @@ const scripts: Record<string, string> = {
   'page-guard.js': pageGuardScript([], []),
   'page-shim.js': pageShimScript([]),
   'page-uploads.js': pageUploadsScript(),
-  'host-page.js': [...hostPageHtml().matchAll(/<script[^>]*>([\s\S]*?)<\/script>/g)]
+  'host-page.js': [...createHostPageHtml().matchAll(/<script[^>]*>([\s\S]*?)<\/script>/g)]
     .map(([, text]) => text)
     .join(';\n'),
 };

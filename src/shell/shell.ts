@@ -10,7 +10,7 @@ import { RESERVED_HOST } from './engine/reserved-addresses';
 import { MessageRegistry } from './messages/messages';
 import { ShellNetwork } from './network/network';
 import type { Power, Registry, Shell } from './types';
-import { hostPageHtml } from './windows/host-page';
+import { createHostPageHtml } from './windows/host-page';
 import { WindowManager } from './windows/window-manager';
 
 /** Builds the parts of the shell and joins them. */
@@ -42,8 +42,8 @@ export class DesktopShell implements Shell {
   constructor() {
     this.network.reserve(RESERVED_HOST, request => this.windows.answerReserved(request));
     this.application.connect({
-      startEngine: options => startEngine(options, hostPageHtml()),
-      readEngineSettings: () => this.network.engineSettings(),
+      startEngine: options => startEngine(options, createHostPageHtml()),
+      readEngineSettings: () => this.network.readEngineSettings(),
       attach: engine => this.attach(engine),
       closeWindows: () => this.windows.closeAll(),
     });

@@ -716,7 +716,7 @@ export interface Desktop {
   /** Opens a file or folder with its application; an error text, or "" when it worked. */
   openPath(path: string): Promise<string>;
   showItemInFolder(path: string): void;
-  primaryDisplay(): Promise<Display>;
+  getPrimaryDisplay(): Promise<Display>;
   /** Shortcuts within the client's own windows, "CommandOrControl+Shift+Z". */
   registerShortcut(accelerator: string, run: () => void): Unsubscribe;
   /** The display stays on until the returned function is called. */
@@ -737,7 +737,7 @@ export interface Desktop {
 export type PowerEvents = { suspend: []; resume: []; 'lock-screen': []; 'unlock-screen': [] };
 
 export interface Power extends Events<PowerEvents> {
-  idleSeconds(): Promise<number>;
+  getIdleSeconds(): Promise<number>;
 }
 
 export type RegistryType =

@@ -71,7 +71,7 @@ function markTime(moment: number): number {
 const marks = new SocketMarkPoint({
   clock,
   log: new MarkLog(APP_LCS_LOG_PATH, sendMarkArchive, clock.now),
-  markTime,
+  toReportedTime: markTime,
   client: {
     os: runtimeConfig.appOs,
     app_id: runtimeConfig.appId,

@@ -58,7 +58,7 @@ function startClient() {
   const recorder = new SocketMarkPoint({
     clock,
     log,
-    markTime: moment => moment,
+    toReportedTime: moment => moment,
     client: { os: 'win' },
     sendsLogs: true,
     onPageMark: listener => {

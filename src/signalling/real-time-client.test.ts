@@ -31,7 +31,7 @@ test('a page can open its own connection, and gets its signals until that connec
   wholeClass.teacher.act({ room: ROOM_ID, channel: 'NORMAL', send: [{ sig_no: 5 }, { sig_no: 6 }] });
   wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no: 5 } });
   await settle();
-  expect(window.sent.map(({ data }) => data)).toMatchObject([
+  expect(window.sentMessages.map(({ data }) => data)).toMatchObject([
     { cbKey: 5, data: { msg_id: 'normal-9001-1' } },
   ]);
   const channel = 'NORMAL';

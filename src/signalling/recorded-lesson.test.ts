@@ -100,14 +100,14 @@ test('a recorded lesson plays its signals along with the video, except those tha
     window.say(event, position);
     expect(heard.LOCAL!.map(({ data }) => data?.n)).toEqual(expected);
   }
-  expect(window.sent.map(({ event }) => event)).toEqual(Array(8).fill('signalCallEvent'));
+  expect(window.sentMessages.map(({ event }) => event)).toEqual(Array(8).fill('signalCallEvent'));
 
-  window.sent.length = 0;
+  window.sentMessages.length = 0;
   window.say('SignalPlayerGetData', {}, 12);
   window.say('SignalPlayerGetVideoThumbnail', {}, 12);
   const target = { targetId: 12, targetType: 'browserView' };
   const allSignals = [1, 2, 3, 4, 5, 6].map(n => ({ startTime: n * 100, data: signal(n) }));
-  expect(window.sent).toEqual([
+  expect(window.sentMessages).toEqual([
     { event: 'SignalPlayerReturnData', data: { type: 'SignalPlayerGetData', data: allSignals }, target },
     {
       event: 'SignalPlayerReturnData',

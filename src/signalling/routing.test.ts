@@ -19,7 +19,7 @@ const sendSignal = async (sig_no: number | string) => {
   wholeClass.teacher.act({ room: ROOM_ID, channel: 'NORMAL', send: { sig_no: sig_no as number } });
   await settle();
 };
-const takeReceivers = () => student.window.sent.splice(0).map(({ target }) => target);
+const takeReceivers = () => student.window.sentMessages.splice(0).map(({ target }) => target);
 const view = (targetId: number) => ({ targetId, targetType: 'browserView' });
 
 test('each signal is sent once to every page that has registered its number, until that unregisters', async () => {
@@ -30,7 +30,7 @@ test('each signal is sent once to every page that has registered its number, unt
   await sendSignal('5');
   await sendSignal(6);
   expect(student.heard.NORMAL).toHaveLength(2);
-  expect(window.sent[0]).toMatchObject({
+  expect(window.sentMessages[0]).toMatchObject({
     event: 'signalCallEvent',
     data: { cbKey: 5, data: { sig_no: 5 } },
   });
@@ -93,7 +93,7 @@ test('pages of a live class that ask for a recording are told that there is none
   ];
   for (const [type, data] of answers) {
     window.say(type, {}, 7);
-    expect(window.sent.splice(0)).toEqual([
+    expect(window.sentMessages.splice(0)).toEqual([
       { event: 'SignalPlayerReturnData', data: { type, data }, target: view(7) },
     ]);
   }

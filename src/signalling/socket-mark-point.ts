@@ -53,7 +53,7 @@ export interface MarkNeeds {
   clock: Clock;
   log: MarkLog;
   /** Converts a time of the computer's clock to the class's clock. */
-  markTime(moment: number): number;
+  toReportedTime(moment: number): number;
   /** Facts about the client, which are part of every record. */
   client: Record<string, unknown>;
   /** False in development builds, which keep their logs on the disk. */
@@ -211,7 +211,7 @@ export class SocketMarkPoint {
   // --- writing and sending
 
   private toClassTime(moment?: unknown): number {
-    return this.needs.markTime(Number(moment) > 0 ? Number(moment) : this.needs.clock.now());
+    return this.needs.toReportedTime(Number(moment) > 0 ? Number(moment) : this.needs.clock.now());
   }
 
   private write(records: MarkRecord[]): void {

@@ -88,7 +88,7 @@ const press = (channel: string, record = {}) =>
   sendFromPage(offerWindow()!.page, channel, [JSON.stringify(record)]);
 const sentValues = (channel: string) =>
   offerWindow()!
-    .page.sent.filter(([name]) => name === channel)
+    .page.sentMessages.filter(([name]) => name === channel)
     .map(([, value]) => value);
 const reportRequests = () => service.requests.filter(({ path }) => path.endsWith('/reported'));
 const formOf = ({ body }: { body: string }) => Object.fromEntries(new URLSearchParams(body));

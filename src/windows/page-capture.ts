@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep, win32 } from 'node:path';
 import { MAX_NAME_LENGTH, MAX_PATH_LENGTH } from '../base/files/plain-names';
-import { defaultFolders, userSettingManager } from '../base/files/user-settings';
+import { findDefaultFolders, userSettingManager } from '../base/files/user-settings';
 import { IpcLog } from '../base/log/logger';
 import { writeWhole } from '../base/store/whole-files';
 import { base64OfPicture, decodeBase64 } from '../base/tools/base64';
@@ -139,7 +139,7 @@ async function writePicture(step: string, folder: string, name: string, bytes: B
     try {
       const path = await writeFileIn(getScreenShotFolder(), plainName, bytes).catch(() =>
         // The folder that the student has chosen may be on a drive that has been unplugged.
-        writeFileIn(defaultFolders().screenShot, plainName, bytes),
+        writeFileIn(findDefaultFolders().screenShot, plainName, bytes),
       );
       IpcLog.info(`[${step}] 回退路径保存成功: ${path}`);
       return path;

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FakePage } from '../../test/support/fake-shell';
-import { defaultFolders, userSettingManager } from '../base/files/user-settings';
+import { findDefaultFolders, userSettingManager } from '../base/files/user-settings';
 import { closeMode, openMode } from './eye-protection';
 import { getScreenShot, SaveImg, sanitizeFileName } from './page-capture';
 
@@ -66,7 +66,7 @@ test('a picture whose folder cannot be written is saved in the default folder', 
   expect(base64).toBe(data);
   vi.mocked(userSettingManager.getSetting).mockReturnValue(unusableFolder);
   const rescued = await SaveImg({ data, saveTo: unusableFolder });
-  expect(rescued.filePath).toContain(defaultFolders().screenShot);
+  expect(rescued.filePath).toContain(findDefaultFolders().screenShot);
 });
 
 test('the tint of a page is applied once, restored after a reload, and accepts only colours', async () => {

@@ -76,11 +76,11 @@ test('a shortcut works while a page has the focus, until it is removed', async (
 });
 
 test.skipIf(process.env.DISPLAY)('the primary display is found from a window on another one', async () => {
-  const displayBefore = await desktop.primaryDisplay();
+  const displayBefore = await desktop.getPrimaryDisplay();
   const { window } = page;
   window!.setBounds({ x: 100, y: 900 });
   await vi.waitUntil(() => page.executeJavaScript('screen.availTop > 0'), { timeout: 20_000 });
-  expect(await desktop.primaryDisplay()).toEqual(displayBefore);
+  expect(await desktop.getPrimaryDisplay()).toEqual(displayBefore);
   expect(displayBefore.size).toEqual({ width: 1280, height: 720 });
 });
 

@@ -13,7 +13,7 @@ import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PATIENCE } from '../../driver/patience';
 import { buildSdkWithoutTypes, SDKS } from '../../scripts/sdks';
-import { browserBinary, findBrowser } from '../../src/shell/engine/find-browser';
+import { findBrowser, findBrowserBinary } from '../../src/shell/engine/find-browser';
 import { createFolder } from '../support/real-shell';
 
 const folder = createFolder();
@@ -93,7 +93,7 @@ async function readReport(host: Host, name: string, body: string): Promise<PageR
   const { port } = server.address() as AddressInfo;
   const address = `http://pages.velmora.example:${port}/${name}/${isRelayed ? 'around' : 'page'}.html`;
   const { stdout } = await promisify(execFile)(
-    browserBinary(findBrowser()!),
+    findBrowserBinary(findBrowser()!),
     [
       '--headless',
       '--no-sandbox',

@@ -375,7 +375,7 @@ test.each([
   await window.page.loadURL(real.servePage('<title>page</title>'));
   const startTime = performance.now();
   const view = await addView('text');
-  await (view.page as ShellPage).firstPicture;
+  await (view.page as ShellPage).whenFirstPictureDrawn;
   expect(performance.now() - startTime).toBeLessThan(3000);
   view.destroy();
   window.keepPicture(async () => {});

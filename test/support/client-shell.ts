@@ -8,7 +8,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { vi } from 'vitest';
 import { withPublicHosts } from '../../service/public-hosts';
-import { allEndpointsAt } from '../../src/config/endpoints';
+import { createEndpointsAt } from '../../src/config/endpoints';
 
 const CONFIG_PATH = fileURLToPath(new URL('../../config/appConfig/runtime.json', import.meta.url));
 
@@ -27,7 +27,7 @@ export async function prepareShell({ serviceUrl, config, files = {} }: ShellSett
   const runtimeConfig = {
     ...withPublicHosts(JSON.parse(await readFile(CONFIG_PATH, 'utf8'))),
     appHost: serviceUrl,
-    endpoints: allEndpointsAt(serviceUrl),
+    endpoints: createEndpointsAt(serviceUrl),
     ...config,
   };
   for (const [path, content] of Object.entries({

@@ -40,7 +40,7 @@ export class FakePage extends Events<PageEvents> implements Page {
   /** Scripts run in the page, files loaded and messages pushed to it, in order. */
   readonly scripts: string[] = [];
   readonly files: { path: string; options?: LoadFileOptions }[] = [];
-  readonly sent: [channel: string, ...args: Transferable[]][] = [];
+  readonly sentMessages: [channel: string, ...args: Transferable[]][] = [];
   readonly styles = new Map<string, string>();
   /** Returns the result of a script that runs in the page. Throw to make the script fail. */
   answer: (script: string) => Transferable = () => undefined;
@@ -99,7 +99,7 @@ export class FakePage extends Events<PageEvents> implements Page {
     return { size, toPNG: async () => Buffer.from('png'), toJPEG: async () => Buffer.from('jpeg') };
   }
   send(channel: string, ...args: Transferable[]): void {
-    this.sent.push([channel, ...args]);
+    this.sentMessages.push([channel, ...args]);
   }
   openDevTools(): void {
     this.hasDevTools = true;

@@ -24,9 +24,15 @@ const PACKAGES = {
 export const [START, UPDATE, RESET, CLOSE, NORMAL] = [0, 1, 2, 3, 4];
 const SOURCE = { sourceID: 8, sourceContainer: 'browserView' };
 
-export const questionSignal = (kind: number, data = {}): ClassSignal => ({ sig_no: String(20 + kind), data });
-export const lessonSignal = (kind: number, data = {}): ClassSignal => ({ sig_no: String(10 + kind), data });
-export const teacherSends = (...signals: ClassSignal[]) =>
+export const createQuestionSignal = (kind: number, data = {}): ClassSignal => ({
+  sig_no: String(20 + kind),
+  data,
+});
+export const createLessonSignal = (kind: number, data = {}): ClassSignal => ({
+  sig_no: String(10 + kind),
+  data,
+});
+export const sendAsTeacher = (...signals: ClassSignal[]) =>
   signalEvent.emit('SP_ON_MESSAGE', signals, 'NORMAL');
 
 export class PlayedClass {

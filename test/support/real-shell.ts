@@ -8,7 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { RunningEngine } from '../../src/shell/engine/engine-start';
 import { startEngine } from '../../src/shell/engine/launcher';
 import { DesktopShell } from '../../src/shell/shell';
-import { hostPageHtml } from '../../src/shell/windows/host-page';
+import { createHostPageHtml } from '../../src/shell/windows/host-page';
 import { findSocketFolder } from './browser-leftovers';
 
 export interface RealShell extends AsyncDisposable {
@@ -31,7 +31,7 @@ export async function startRealShell(
 ): Promise<RealShell> {
   const shell = new DesktopShell();
   shell.application.setPath('userData', folder);
-  const settings = await shell.network.engineSettings();
+  const settings = await shell.network.readEngineSettings();
   const engine = await startEngine(
     {
       ...settings,
@@ -42,7 +42,7 @@ export async function startRealShell(
         ...(isOnDisplay ? [] : [['headless', 'new'] as const]),
       ]),
     },
-    hostPageHtml(),
+    createHostPageHtml(),
   );
   // Else files that pages save would stay in the user's own folder.
   await engine.browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: folder });

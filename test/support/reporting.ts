@@ -9,7 +9,7 @@ export interface SentRequest {
 
 /** What `netRequest` was asked, and how it answers. */
 export const fakeNetwork = {
-  sent: [] as SentRequest[],
+  sentRequests: [] as SentRequest[],
   answer: async (_url: URL): Promise<{ status: number; body: string }> => ({
     status: 200,
     body: '{"errNo":0}',
@@ -18,7 +18,7 @@ export const fakeNetwork = {
 
 export async function netRequest(url: string, options: NetRequestOptions = {}): Promise<NetResponse> {
   const address = new URL(url);
-  fakeNetwork.sent.push({ url: address, record: JSON.parse(String(options.body ?? '{}')) });
+  fakeNetwork.sentRequests.push({ url: address, record: JSON.parse(String(options.body ?? '{}')) });
   const { status, body } = await fakeNetwork.answer(address);
   const response = new Response(body, { status });
   return {

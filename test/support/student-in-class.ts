@@ -19,7 +19,7 @@ type PageListener = Parameters<SignalWindow['onMainMessage']>[0];
 /** A classroom's window as signals see it. */
 export class RoomWindow implements SignalWindow {
   readonly listeners = new Set<PageListener>();
-  readonly sent: { event: string; data: unknown; target: unknown }[] = [];
+  readonly sentMessages: { event: string; data: unknown; target: unknown }[] = [];
 
   onMainMessage(listener: PageListener): () => void {
     this.listeners.add(listener);
@@ -32,11 +32,11 @@ export class RoomWindow implements SignalWindow {
   }
 
   send2RenderProcess(event: string, data: unknown, target: unknown): void {
-    this.sent.push({ event, data, target });
+    this.sentMessages.push({ event, data, target });
   }
 
   send2BWRenderProcess(event: string, data: unknown, target?: unknown): void {
-    this.sent.push({ event, data, target: { window: true, ...(target as object) } });
+    this.sentMessages.push({ event, data, target: { window: true, ...(target as object) } });
   }
 }
 
@@ -74,7 +74,7 @@ export function createStudent({ clock, facts, logFolder, ...options }: StudentOp
   const marks = new SocketMarkPoint({
     clock,
     log: new MarkLog(logFolder, options.sendArchive ?? (async () => true), () => clock.now()),
-    markTime: moment => moment,
+    toReportedTime: moment => moment,
     client: { os: 'test', app_id: 'test', version: '1', tjversion: 1 },
     sendsLogs: true,
     onPageMark: listener => markListeners.push(listener),

@@ -50,7 +50,7 @@ export const exists = (path: string): Promise<boolean> =>
 const MAC_EXTRAS = ['.DS_Store', '__MACOSX'];
 
 /** The first entry of a package, in the order in which Windows lists files: without regard to case. */
-export const firstListed = (names: readonly string[]): string | undefined =>
+export const findFirstListed = (names: readonly string[]): string | undefined =>
   names.filter(name => !MAC_EXTRAS.includes(name)).toSorted(compareIgnoringCase)[0];
 
 const compareIgnoringCase = (a: string, b: string): number => (a.toUpperCase() < b.toUpperCase() ? -1 : 1);

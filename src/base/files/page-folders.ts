@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { FILE_DIR, responseCode } from '../../vocabulary';
 import { pathStrFormat } from '../tools/path-format';
 import { exists } from './file-system';
-import { defaultFolders, hasDefaultValue, userSettingManager } from './user-settings';
+import { findDefaultFolders, hasDefaultValue, userSettingManager } from './user-settings';
 
 /** The answer that pages get. */
 export interface PathReply {
@@ -75,7 +75,7 @@ export class FilePathManager {
   async getDefaultPath(type: string): Promise<string> {
     try {
       return hasDefaultValue(type)
-        ? defaultFolders()[type as FILE_DIR]
+        ? findDefaultFolders()[type as FILE_DIR]
         : (this.settings.getSetting(type) ?? '');
     } catch (error) {
       console.error('FilePathManager.getDefaultPath error:', error);

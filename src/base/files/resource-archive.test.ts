@@ -14,7 +14,7 @@ import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   checkArchive,
-  fallbackProgram,
+  findFallbackProgram,
   removeDamagedFiles,
   removeProgramsOlderThan,
   unpackArchive,
@@ -53,7 +53,7 @@ test('each archive is unpacked once into a folder of its own, and older folders 
   const secondFolder = unpackArchive(archivePath, parentFolder);
   expect([mainScriptOf(firstFolder), mainScriptOf(secondFolder)]).toEqual(['first', 'second']);
   utimesSync(join(firstFolder, 'archive.json'), 1, 1);
-  expect(fallbackProgram(parentFolder)).toBe(secondFolder);
+  expect(findFallbackProgram(parentFolder)).toBe(secondFolder);
   await removeProgramsOlderThan(firstFolder);
   expect(readdirSync(parentFolder)).toHaveLength(2);
   await removeProgramsOlderThan(secondFolder);
@@ -68,7 +68,7 @@ test.each<[what: string, damage: (programFolder: string) => void]>([
   ['its list has lost its content', programFolder => fillWithZeros(join(programFolder, 'archive.json'))],
 ])('an archive is unpacked again if %s', (_what, damage) => {
   damage(unpackArchive(archivePath, parentFolder));
-  expect(fallbackProgram(parentFolder)).toBeUndefined();
+  expect(findFallbackProgram(parentFolder)).toBeUndefined();
   expect(mainScriptOf(unpackArchive(archivePath, parentFolder))).toBe('first');
 });
 
@@ -98,7 +98,7 @@ test.each([
     writeFileSync(archivePath, spoil(readFileSync(archivePath)));
     expect(() => checkArchive(archivePath)).toThrow(reason);
     expect(() => unpackArchive(archivePath, parentFolder)).toThrow(reason);
-    expect(fallbackProgram(parentFolder)).toBe(lastFolder);
+    expect(findFallbackProgram(parentFolder)).toBe(lastFolder);
   },
 );
 

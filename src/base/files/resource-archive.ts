@@ -94,7 +94,7 @@ function addMissingFiles(folder: string, { header, readFiles }: OpenArchive): vo
  * The program below `parentFolder` to go back to. Of those whose files are complete, it is the one that did best on trial,
  * and of equals the newest. Its archive isn't needed.
  */
-export function fallbackProgram(parentFolder: string, exceptProgram?: string): string | undefined {
+export function findFallbackProgram(parentFolder: string, exceptProgram?: string): string | undefined {
   const names = existsSync(parentFolder) ? readdirSync(parentFolder).filter(isProgramName) : [];
   const programFolders = names
     .map(name => join(parentFolder, name))

@@ -32,7 +32,7 @@ function findSystemFolders(): { desktop: string; documents: string } {
 }
 
 /** Default value of each folder setting, made from the current system folders. */
-export function defaultFolders(): Record<FILE_DIR, string> {
+export function findDefaultFolders(): Record<FILE_DIR, string> {
   const { desktop, documents } = findSystemFolders();
   const joinSubfolder = (folder: string, name: string) => join(folder, name) + sep;
   return {
@@ -44,7 +44,7 @@ export function defaultFolders(): Record<FILE_DIR, string> {
   };
 }
 
-export const USER_SETTING_DEFAULTS: Readonly<Record<string, string>> = defaultFolders();
+export const USER_SETTING_DEFAULTS: Readonly<Record<string, string>> = findDefaultFolders();
 export const hasDefaultValue = (key: string): boolean => Object.hasOwn(USER_SETTING_DEFAULTS, key);
 export const getDefaultValue = (key: string): string | undefined =>
   hasDefaultValue(key) ? USER_SETTING_DEFAULTS[key] : undefined;

@@ -22,7 +22,7 @@ export class IdleStateCheck {
   /** `t`: whole minutes. False also when the check fails. */
   async checkIdleState(t: unknown = 30): Promise<boolean> {
     try {
-      const isIdle = (await this.machine.idleSeconds()) > requireWholeMinutes(t) * 60 && this.isIdle;
+      const isIdle = (await this.machine.getIdleSeconds()) > requireWholeMinutes(t) * 60 && this.isIdle;
       APPInitLog.log('checkIdleState', t, isIdle);
       return isIdle;
     } catch (error) {

@@ -1,7 +1,7 @@
 import { callHandler, EventsCenter, noHandlerMessage } from '../../base/events/named-events';
 import type { PagePort } from '../../shell/page';
 import {
-  EVENTS_CENTER,
+  EVENTS_CENTER_CHANNEL,
   type EventsCenterPush,
   type EventsCenterReply,
   type eventsCenterRequests,
@@ -30,18 +30,18 @@ export class PageEventsCenter extends EventsCenter {
   constructor(private readonly plainPort: Pick<PagePort, 'on' | 'request' | 'send' | 'requestSync'>) {
     super();
     this.port = toTypedPort<typeof eventsCenterRequests>(plainPort as PagePort);
-    plainPort.on(EVENTS_CENTER, push => void this.receive(push));
+    plainPort.on(EVENTS_CENTER_CHANNEL, push => void this.receive(push));
   }
 
   emitTo(toName: Names, eventName: Names, ...payload: unknown[]): void {
     this.port
-      .request(EVENTS_CENTER, { type: 'NORMAL', toName, eventName, payload })
-      .catch(error => console.error(EVENTS_CENTER, String(eventName), error));
+      .request(EVENTS_CENTER_CHANNEL, { type: 'NORMAL', toName, eventName, payload })
+      .catch(error => console.error(EVENTS_CENTER_CHANNEL, String(eventName), error));
   }
 
   /** Resolves to the handler's result, or to a list of results if there are several targets or events. */
   invokeTo(toName: Names, eventName: Names, ...payload: unknown[]): Promise<unknown> {
-    return this.port.request(EVENTS_CENTER, { type: 'RESPONSIVE', toName, eventName, payload });
+    return this.port.request(EVENTS_CENTER_CHANNEL, { type: 'RESPONSIVE', toName, eventName, payload });
   }
 
   /** The operations as functions that pages may copy and call by themselves. */

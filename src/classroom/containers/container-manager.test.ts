@@ -2,13 +2,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type FakePage, resetFakeShell } from '../../../test/support/fake-shell';
 import {
   CLOSE,
-  lessonSignal as course,
+  createLessonSignal as course,
+  createQuestionSignal,
   NORMAL,
   PlayedClass,
-  questionSignal,
   RESET,
   START,
-  teacherSends,
+  sendAsTeacher,
   UPDATE,
 } from '../../../test/support/played-class';
 import { finishHook, type PlayedHost } from '../../../test/support/played-containers';
@@ -34,11 +34,11 @@ const calledHooks = () => host.received.map(line => line.replace(/\(.*/s, ''));
 
 test('the course container opens with the class, and signals open, update and close a question', async () => {
   expect(await lesson.begin()).toEqual({ 81: true });
-  teacherSends(
-    questionSignal(START, { interactId: 5 }),
-    questionSignal(NORMAL),
+  sendAsTeacher(
+    createQuestionSignal(START, { interactId: 5 }),
+    createQuestionSignal(NORMAL),
     { sig_no: 99 },
-    questionSignal(CLOSE),
+    createQuestionSignal(CLOSE),
   );
   await vi.waitFor(() =>
     expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'receiveSignal', 'DESTROY']),
@@ -51,7 +51,7 @@ test('the course container opens with the class, and signals open, update and cl
 
 test('a question whose signal comes before its container is ready opens afterwards', async () => {
   const whenReady = lesson.begin();
-  teacherSends(questionSignal(START, { interactId: 5 }));
+  sendAsTeacher(createQuestionSignal(START, { interactId: 5 }));
   await whenReady;
   await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   expect(host.scripts[1]).toContain('"interactId":5');
@@ -59,10 +59,10 @@ test('a question whose signal comes before its container is ready opens afterwar
 
 test('a question that the room closes before its container is ready does not open', async () => {
   const whenReady = lesson.begin();
-  teacherSends(questionSignal(START));
+  sendAsTeacher(createQuestionSignal(START));
   await lesson.close('CODE_114', CloseType.DESTROY);
   await whenReady;
-  teacherSends(course(UPDATE));
+  sendAsTeacher(course(UPDATE));
   await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'UPDATE']));
   expect([...host.views.keys()]).toEqual(['courseContainer']);
 });
@@ -70,7 +70,7 @@ test('a question that the room closes before its container is ready does not ope
 test('a signal whose package does not arrive is held back, and the next one is handled', async () => {
   await lesson.begin();
   lesson.handleTid.mockResolvedValueOnce(false);
-  teacherSends(questionSignal(START, { tid: 5 }), questionSignal(START, { tid: 6 }));
+  sendAsTeacher(createQuestionSignal(START, { tid: 5 }), createQuestionSignal(START, { tid: 6 }));
   await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   expect(host.scripts[1]).toContain('"tid":6');
 });
@@ -86,14 +86,14 @@ test.each([
       finishDownload = resolve;
     }),
   );
-  teacherSends(questionSignal(START, { tid: 5 }));
-  teacherSends(questionSignal(CLOSE));
+  sendAsTeacher(createQuestionSignal(START, { tid: 5 }));
+  sendAsTeacher(createQuestionSignal(CLOSE));
   await vi.waitFor(() => expect(lesson.handleTid).toHaveBeenCalledTimes(2));
   finishDownload(hasCome);
   await new Promise(setImmediate);
   lesson.retryPackage(5);
   await new Promise(setImmediate);
-  teacherSends(questionSignal(START, { tid: 6 }));
+  sendAsTeacher(createQuestionSignal(START, { tid: 6 }));
   await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   expect(host.scripts[1]).toContain('"tid":6');
 });
@@ -101,7 +101,7 @@ test.each([
 test('a question opens when its package arrives at a later attempt, and not before', async () => {
   await lesson.begin();
   lesson.handleTid.mockResolvedValueOnce(false);
-  teacherSends(questionSignal(START, { tid: 5 }));
+  sendAsTeacher(createQuestionSignal(START, { tid: 5 }));
   await vi.waitFor(() => expect(lesson.handleTid).toHaveBeenCalledOnce());
   await new Promise(setImmediate);
   lesson.reTryTid.mockResolvedValueOnce(false);
@@ -126,7 +126,7 @@ test('the room page is told whether the package of a question is coming, until t
 test('a container that fails for good is reported to the room page', async () => {
   await lesson.begin();
   host.onHook = (page, hook) => (hook === 'UPDATE' ? crash(page) : finishHook(page, hook));
-  teacherSends(questionSignal(START), questionSignal(UPDATE));
+  sendAsTeacher(createQuestionSignal(START), createQuestionSignal(UPDATE));
   await vi.waitFor(() => expect(lesson.dispatchToRenderer).toHaveBeenCalled());
   expect(lesson.dispatchToRenderer.mock.calls[0]![0]).toMatchObject({
     event: 'CONTAINER_TIMEOUT',
@@ -148,7 +148,7 @@ test.each([
 
 test('a question is opened again when its page crashes, but only once', async () => {
   await lesson.begin();
-  teacherSends(questionSignal(START, { interactId: 5 }));
+  sendAsTeacher(createQuestionSignal(START, { interactId: 5 }));
   const openCount = () => host.scripts.filter(script => script.includes('"interactId":5')).length;
   const crashQuestion = () => crash(host.views.get('CODE_114'));
   await vi.waitFor(() => expect(openCount()).toBe(1));
@@ -163,13 +163,13 @@ test('a question is opened again when its page crashes, but only once', async ()
 
 test('a question that comes back after a crash stays below the page that the teacher has turned to since', async () => {
   await lesson.begin();
-  teacherSends(questionSignal(START), course(UPDATE), course(NORMAL));
+  sendAsTeacher(createQuestionSignal(START), course(UPDATE), course(NORMAL));
   await vi.waitFor(() =>
     expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'UPDATE', 'receiveSignal']),
   );
   crash(host.views.get('CODE_114'));
   await vi.waitFor(() => expect(calledHooks()).toHaveLength(5));
-  teacherSends(course(RESET));
+  sendAsTeacher(course(RESET));
   await vi.waitFor(() => expect(calledHooks()).toHaveLength(6));
   const raisedNames = ['courseContainer', 'CODE_114', 'CODE_114', 'courseContainer', 'room'];
   expect(lesson.setTopBrowserView.mock.calls.flat()).toEqual(raisedNames);
@@ -177,7 +177,7 @@ test('a question that comes back after a crash stays below the page that the tea
 
 test('a question that the room page has closed does not come back when its page dies', async () => {
   await lesson.begin();
-  teacherSends(questionSignal(START));
+  sendAsTeacher(createQuestionSignal(START));
   await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']));
   await lesson.close('CODE_114', 0);
   crash(host.views.get('CODE_114'));
@@ -187,9 +187,9 @@ test('a question that the room page has closed does not come back when its page 
 
 test('in an AI class the player opens questions, and signals of the connection do not', async () => {
   const whenReady = lesson.begin({ isAI: true });
-  const playing = lesson.manager._handleAIAction(questionSignal(START, { interactId: 5 }));
+  const playing = lesson.manager._handleAIAction(createQuestionSignal(START, { interactId: 5 }));
   await whenReady;
-  teacherSends(questionSignal(START, { interactId: 6 }));
+  sendAsTeacher(createQuestionSignal(START, { interactId: 6 }));
   await playing;
   expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP']);
   expect(host.scripts[1]).toContain('"interactId":5');
@@ -198,7 +198,7 @@ test('in an AI class the player opens questions, and signals of the connection d
 test('after a class has ended signals are ignored, and requests of pages are still answered', async () => {
   await lesson.begin();
   lesson.manager._stop();
-  teacherSends(questionSignal(START));
+  sendAsTeacher(createQuestionSignal(START));
   await new Promise(resolve => setTimeout(resolve, 30));
   expect(calledHooks()).toEqual(['BOOTSTRAP']);
   await lesson.close('CODE_114', 1, 4);

@@ -3,13 +3,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type FakePage, resetFakeShell } from '../../../test/support/fake-shell';
 import {
   CLOSE,
-  lessonSignal as course,
+  createLessonSignal as course,
+  createQuestionSignal,
   NORMAL,
   PlayedClass,
-  questionSignal,
   RESET,
   START,
-  teacherSends,
+  sendAsTeacher,
   UPDATE,
 } from '../../../test/support/played-class';
 import { SignalManagerLog } from '../../base/log/logger';
@@ -124,7 +124,7 @@ class Lesson {
 
   private send(signal: ClassSignal): void {
     if (this.batch) this.batch.push(signal);
-    else teacherSends(signal);
+    else sendAsTeacher(signal);
   }
   /** Sends the signals of several actions in one batch, as when the connection is back after a break. */
   sendTogether(act: () => void): void {
@@ -132,7 +132,7 @@ class Lesson {
     this.batch = batch;
     act();
     this.batch = undefined;
-    teacherSends(...batch);
+    sendAsTeacher(...batch);
   }
   turnTo(pageNumber: number, tid?: number): void {
     this.expectedScreen.pageNumber = pageNumber;
@@ -149,19 +149,19 @@ class Lesson {
   }
   ask(tid?: number): void {
     this.show(++this.lastId);
-    this.send(questionSignal(START, { questionId: this.lastId, tid }));
+    this.send(createQuestionSignal(START, { questionId: this.lastId, tid }));
   }
   change(tid?: number): void {
     this.show(++this.lastId);
-    this.send(questionSignal(UPDATE, { questionId: this.lastId, tid }));
+    this.send(createQuestionSignal(UPDATE, { questionId: this.lastId, tid }));
   }
   showSolution(tid?: number): void {
     if (this.expectedScreen.questionId) this.show(this.expectedScreen.questionId, this.lastId);
-    this.send(questionSignal(NORMAL, { solutionId: this.lastId, tid }));
+    this.send(createQuestionSignal(NORMAL, { solutionId: this.lastId, tid }));
   }
   close(): void {
     this.show();
-    this.send(questionSignal(CLOSE));
+    this.send(createQuestionSignal(CLOSE));
   }
 
   // --- everybody else
@@ -326,7 +326,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       lesson.hang(COURSE_NAME);
       lesson.turnTo(3);
       await passTime(1000);
-      teacherSends(course(NORMAL, {}));
+      sendAsTeacher(course(NORMAL, {}));
       return 15_500;
     },
   ],
@@ -627,7 +627,7 @@ test.each<[what: string, line: string, happens: () => void]>([
   [
     'belongs to no container',
     'ZozodAdContainerBiz: no container has its number',
-    () => teacherSends({ sig_no: 99 }),
+    () => sendAsTeacher({ sig_no: 99 }),
   ],
   [
     'does not get its package',

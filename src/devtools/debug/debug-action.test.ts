@@ -20,7 +20,7 @@ const openActionTest = vi.fn();
 async function sendRequest(operation: string, value?: unknown, page: FakePage = debugWindow.page) {
   sendFromPage(page, `debug:${operation}`, [JSON.stringify(value)]);
   await new Promise(resolve => setTimeout(resolve));
-  return page.sent.at(-1);
+  return page.sentMessages.at(-1);
 }
 
 beforeEach(() => {

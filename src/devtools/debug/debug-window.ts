@@ -35,7 +35,7 @@ export class DebugWindow extends WindowController {
     this.focusBw = focusedWindow;
     this.isOpening = true;
     try {
-      const { workArea } = await desktop.primaryDisplay();
+      const { workArea } = await desktop.getPrimaryDisplay();
       this.open(workArea.x + workArea.width - SIZE.width, workArea.y);
     } finally {
       this.isOpening = false;

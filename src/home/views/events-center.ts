@@ -5,7 +5,7 @@ import { serve } from '../../network/serve-channels';
 import { messages } from '../../shell';
 import type { Page, Unsubscribe } from '../../shell/types';
 import {
-  EVENTS_CENTER,
+  EVENTS_CENTER_CHANNEL,
   type EventsCenterPush,
   type EventsCenterRecord,
   type EventsCenterReply,
@@ -32,7 +32,7 @@ export class MainEventsCenter extends EventsCenter {
   /** Begins to take events and questions from pages. */
   start(): void {
     this.stopServing ??= serve(messages, eventsCenterRequests, {
-      [EVENTS_CENTER]: ({ page }, record) => this.receive(page, record),
+      [EVENTS_CENTER_CHANNEL]: ({ page }, record) => this.receive(page, record),
     });
   }
 
@@ -86,7 +86,7 @@ export class MainEventsCenter extends EventsCenter {
       eventName,
       payload,
     };
-    this.pool.get(targetName)?.send(EVENTS_CENTER, { type: 'NORMAL', ...push });
+    this.pool.get(targetName)?.send(EVENTS_CENTER_CHANNEL, { type: 'NORMAL', ...push });
   }
 
   private async invokeTargets(
@@ -132,7 +132,7 @@ export class MainEventsCenter extends EventsCenter {
   ): Promise<unknown[]> {
     const page = this.pool.get(targetName);
     if (!page) return Promise.resolve([]);
-    const handlerName = keyOf(EVENTS_CENTER, randomUUID());
+    const handlerName = keyOf(EVENTS_CENTER_CHANNEL, randomUUID());
     return new Promise((resolve, reject) => {
       const finish = (settle: () => void) => {
         clearTimeout(timer);
@@ -150,7 +150,7 @@ export class MainEventsCenter extends EventsCenter {
         if (reply.code === 200) finish(() => resolve(reply.payload ?? []));
         else fail(reply.code, reply.message);
       });
-      page.send(EVENTS_CENTER, { type: 'RESPONSIVE', handlerName, ...push });
+      page.send(EVENTS_CENTER_CHANNEL, { type: 'RESPONSIVE', handlerName, ...push });
     });
   }
 }

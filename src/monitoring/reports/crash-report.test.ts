@@ -17,7 +17,7 @@ vi.mock('../../base/store/local-data', () => import('../../../test/support/repor
 vi.mock('../../base/http/net-request', () => import('../../../test/support/reporting'));
 
 beforeEach(() => {
-  fakeNetwork.sent.length = 0;
+  fakeNetwork.sentRequests.length = 0;
   localData.del('appInfo');
   localData.del('systemTypeName');
 });
@@ -57,18 +57,20 @@ test("crash dumps are sent without the family's data, and again if the upload ha
 
   for (const status of [429, 500]) {
     fakeNetwork.answer = async () => ({ status, body: '' });
-    fakeNetwork.sent.length = 0;
+    fakeNetwork.sentRequests.length = 0;
     (await startMonitor()).uninitCrash();
-    await vi.waitFor(() => expect(fakeNetwork.sent).toHaveLength(1));
+    await vi.waitFor(() => expect(fakeNetwork.sentRequests).toHaveLength(1));
     expect(await readdir(reportFolder)).toEqual([]);
     expect(await readdir(rootPath)).toHaveLength(2);
   }
 
   fakeNetwork.answer = async () => ({ status: 200, body: '' });
-  fakeNetwork.sent.length = 0;
+  fakeNetwork.sentRequests.length = 0;
   const monitor = await startMonitor();
   await vi.waitFor(async () => expect(await readdir(rootPath)).toEqual([]));
-  expect(fakeNetwork.sent.map(({ record }) => record.dump)).toContainEqual({ header: { event: 'oom' } });
+  expect(fakeNetwork.sentRequests.map(({ record }) => record.dump)).toContainEqual({
+    header: { event: 'oom' },
+  });
   expect(await monitor.initCrash(crashParameters('MainProcess'))).toBe(CRASH_EXITS);
   monitor.uninitCrash();
   await rm(testFolder, { recursive: true });
@@ -84,8 +86,8 @@ test.each([
   await monitor.initCrash({ ...crashParameters('MainProcess'), isUpLoad: true, rootPath });
   appState.setState(STATE.HOME.BEFORE_CLASS_BW_ID, homePageId);
   shell.application.emit('page-process-gone', { id: 5, kind } as Page, { reason: 'oom' });
-  await vi.waitFor(() => expect(fakeNetwork.sent).toHaveLength(2));
-  expect(fakeNetwork.sent[0]?.record).toMatchObject({
+  await vi.waitFor(() => expect(fakeNetwork.sentRequests).toHaveLength(2));
+  expect(fakeNetwork.sentRequests[0]?.record).toMatchObject({
     parameters: { crash_type: type },
     dump: { reason: 'oom' },
   });
@@ -116,11 +118,11 @@ async function prepareCrashes(protocol = 'https') {
   // The minidump of an earlier run is deleted.
   await vi.waitFor(async () => expect(await readdir(folder)).toEqual([]));
   return async (text: string) => {
-    fakeNetwork.sent.length = 0;
+    fakeNetwork.sentRequests.length = 0;
     await writeFile(join(folder, `${randomUUID()}.dmp`), text);
     shell.application.emit('child-process-gone', { reason: 'crashed' });
-    await vi.waitFor(() => expect(fakeNetwork.sent.at(-1)?.url.host).toBe('others.test'));
-    const minidumps = fakeNetwork.sent.map(({ record }) => record.minidump as string | undefined);
+    await vi.waitFor(() => expect(fakeNetwork.sentRequests.at(-1)?.url.host).toBe('others.test'));
+    const minidumps = fakeNetwork.sentRequests.map(({ record }) => record.minidump as string | undefined);
     return minidumps.map(minidump => minidump && String(gunzipSync(Buffer.from(minidump, 'base64'))));
   };
 }
@@ -138,7 +140,7 @@ test.each([
 ])('a minidump %s', async (_what, protocol, status, expectedMinidumps) => {
   const collectMinidumps = await prepareCrashes(protocol);
   fakeNetwork.answer = async () => ({
-    status: fakeNetwork.sent.at(-1)?.record.minidump ? status : 200,
+    status: fakeNetwork.sentRequests.at(-1)?.record.minidump ? status : 200,
     body: '',
   });
   expect(await collectMinidumps('1')).toEqual(expectedMinidumps);

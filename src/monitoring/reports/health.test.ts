@@ -90,10 +90,10 @@ test('the network counts as available if one site answers', async () => {
   await new Promise(resolve => server.once('listening', resolve));
   const goodSite = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const deadSite = 'http://127.0.0.1:1';
-  fakeNetwork.sent.length = 0;
+  fakeNetwork.sentRequests.length = 0;
   expect(await new BaseCheckWork([deadSite, goodSite]).init()).toBe(true);
   expect(await new BaseCheckWork([deadSite]).init()).toBe(false);
-  const points = fakeNetwork.sent.map(({ record }) => record);
+  const points = fakeNetwork.sentRequests.map(({ record }) => record);
   expect(points).toMatchObject([
     { checknetworkrhttp: expect.stringMatching(/^\d+$/) },
     { checknetworkresult: '1' },

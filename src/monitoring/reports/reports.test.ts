@@ -26,7 +26,7 @@ vi.mock('../system/system', () => ({
 const goodAnswer = fakeNetwork.answer;
 
 beforeEach(() => {
-  fakeNetwork.sent.length = 0;
+  fakeNetwork.sentRequests.length = 0;
   fakeNetwork.answer = goodAnswer;
   appState.reset();
   appState.setState(STATE.USER.UID, '1001');
@@ -34,8 +34,8 @@ beforeEach(() => {
 
 /** Reporters aren't waited for; their reports are here a moment later. */
 const waitForRecords = async (count: number) => {
-  await vi.waitFor(() => expect(fakeNetwork.sent.length).toBe(count));
-  return fakeNetwork.sent.map(({ record }) => record);
+  await vi.waitFor(() => expect(fakeNetwork.sentRequests.length).toBe(count));
+  return fakeNetwork.sentRequests.map(({ record }) => record);
 };
 
 test('a metric contains the student, the lesson and the device, with defaults outside of a class', async () => {
@@ -59,7 +59,7 @@ test('a metric contains the student, the lesson and the device, with defaults ou
     hi: 5,
     t: expect.stringMatching(/^\d{13}$/),
   });
-  expect(fakeNetwork.sent[0]?.url.search).toBe('?logType=tuvo_pf&authKey=tamrexu');
+  expect(fakeNetwork.sentRequests[0]?.url.search).toBe('?logType=tuvo_pf&authKey=tamrexu');
 });
 
 test('a failed view also reports performance figures, and the last error is kept until it was sent', async () => {

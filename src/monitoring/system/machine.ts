@@ -40,7 +40,7 @@ const DISPLAY_LIMIT_MS = 10_000;
 
 /** Size and work area of the primary display, as both collectors name them. */
 export async function readScreenFacts(): Promise<Record<string, number>> {
-  const display = await withFallback(desktop.primaryDisplay(), DISPLAY_LIMIT_MS, undefined);
+  const display = await withFallback(desktop.getPrimaryDisplay(), DISPLAY_LIMIT_MS, undefined);
   if (!display) return {};
   const { size, workArea } = display;
   return {

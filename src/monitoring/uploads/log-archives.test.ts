@@ -9,7 +9,7 @@ import { localData } from '../../../test/support/reporting';
 import { logEvent } from '../../base/events/event-bus';
 import { decompress } from '../../base/files/archives';
 import { apis, endpoints, studentAppConfig } from '../../config';
-import { allEndpointsAt } from '../../config/endpoints';
+import { createEndpointsAt } from '../../config/endpoints';
 import { LoggerHelper } from './log-archives';
 import { LogService } from './log-service';
 
@@ -25,7 +25,7 @@ let root: string;
 
 beforeAll(async () => {
   service = await new Service([peer]).start();
-  Object.assign(endpoints, allEndpointsAt(service.origin));
+  Object.assign(endpoints, createEndpointsAt(service.origin));
   Object.assign(apis, {
     BATCH: `${service.origin}/api/frontend/log/batch`,
     getCosToken: `${service.origin}/tuvolog/record/pass`,

@@ -7,7 +7,7 @@
  * because a request has none. The engine stores each new session over the student's, since an answer may also sign him in.
  */
 import { siteOf } from '../../base/http/service-sites';
-import { pagesOf, showsPage } from '../../shell/network/frame-pages';
+import { pageUrlsOf, showsPage } from '../../shell/network/frame-pages';
 import type { RequestDetails } from '../../shell/types';
 import { isCoursewaresView, RIGHTS, roleOf, roleOfFrame } from '../rights';
 import { isAllowedForCourseware, isPublicAddress, isUnverifiedHost } from '../rights/nearby';
@@ -34,7 +34,7 @@ export function mayFetch(request: PageRequest): boolean {
   if (!frame || isPublicAddress(url) || isOwnServer) return true;
   // Courseware has rights of its own, so a stranger's page may not even navigate there.
   const isCourseware = isFetchedPage(url) && !url.startsWith('file:');
-  const pages = isCourseware ? pagesOf(frame) : pagesBehind(request);
+  const pages = isCourseware ? pageUrlsOf(frame) : pagesBehind(request);
   // Only the client itself loads something into an empty page; a worker always has an address.
   if (pages.length === 0) return page !== null;
   return Boolean(RIGHTS[roleOfFrame(...pages)].fetches?.(url));
@@ -74,7 +74,7 @@ export const withoutCookies = (
  */
 function isBetweenStrangers({ url, resourceType, page, frame }: PageRequest): boolean {
   if (!frame || isDocumentRequest(resourceType)) return false;
-  const [requestingUrl] = pagesOf(frame);
+  const [requestingUrl] = pageUrlsOf(frame);
   if (requestingUrl === undefined || siteOf(requestingUrl.replace(/^blob:/, '')) === siteOf(url))
     return false;
   const role = roleOfFrame(requestingUrl);
@@ -88,7 +88,7 @@ function isBetweenStrangers({ url, resourceType, page, frame }: PageRequest): bo
  * that it likes.
  */
 export function isPartOfService({ url, resourceType, frame }: PageRequest): boolean {
-  const pages = isDocumentRequest(resourceType) ? [url] : pagesOf(frame);
+  const pages = isDocumentRequest(resourceType) ? [url] : pageUrlsOf(frame);
   return roleOfFrame(...pages) === 'guest';
 }
 
@@ -99,5 +99,5 @@ export function isPartOfService({ url, resourceType, frame }: PageRequest): bool
 function pagesBehind({ method, resourceType, frame }: PageRequest): readonly string[] {
   if (!frame) return [];
   const isLink = isDocumentRequest(resourceType) && method === 'GET';
-  return isLink ? frame.urlsAround.filter(showsPage) : pagesOf(frame);
+  return isLink ? frame.urlsAround.filter(showsPage) : pageUrlsOf(frame);
 }

@@ -4,7 +4,7 @@
  */
 import { HttpLog } from '../../base/log/logger';
 import { removeURLIgnoreArg } from '../../base/tools/urls';
-import { pagesOf } from '../../shell/network/frame-pages';
+import { pageUrlsOf } from '../../shell/network/frame-pages';
 import { isNearby } from '../../shell/network/nearby-hosts';
 import type { RequestDetails } from '../../shell/types';
 import { IGNORE_CLOUD_MATCH, XUNJIAN } from '../../vocabulary';
@@ -73,7 +73,7 @@ export function createUrlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
    */
   const secureScripts: UrlStep = (url, { resourceType, frame }) => {
     if (resourceType !== 'script' || !url.startsWith('http:') || isNearby(url)) return undefined;
-    const [requestingUrl = ''] = pagesOf(frame);
+    const [requestingUrl = ''] = pageUrlsOf(frame);
     const isAtRisk = needs.appHost().startsWith('https:') && isOwnPage(requestingUrl);
     return isAtRisk ? url.replace('http:', 'https:') : undefined;
   };

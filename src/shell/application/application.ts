@@ -18,7 +18,7 @@ import type {
 } from '../types';
 import { PreventableEnd } from '../windows/preventable-end';
 import { ChildProcesses } from './child-processes';
-import { engineVersion, noteEngineVersion } from './engine-version';
+import { noteEngineVersion, readEngineVersion } from './engine-version';
 import { ProcessMetrics } from './metrics';
 import { isProfileInUse, waitForFreeProfile } from './profile-in-use';
 import { scheduleRelaunch, waitForPredecessor } from './relaunch';
@@ -79,7 +79,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     shell: SHELL_VERSION,
     node: process.versions.node,
     get chromium(): string {
-      return engineVersion();
+      return readEngineVersion();
     },
   };
 
@@ -177,7 +177,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     engine.onGone(details => void this.onEngineGone(details));
     const { product } = await engine.browser.send('Browser.getVersion');
     noteEngineVersion(product);
-    if (isTooOld(engineVersion())) throw new ShellError('engine', `${product} is too old`);
+    if (isTooOld(readEngineVersion())) throw new ShellError('engine', `${product} is too old`);
     await this.parts.attach(engine);
     // `ready` starts much work, so it comes in a later turn than the engine's last answers.
     await nextTurn();

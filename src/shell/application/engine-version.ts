@@ -1,12 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { browserBinary, findBrowser, versionBeside, versionIn } from '../engine/find-browser';
+import { findBrowser, findBrowserBinary, versionBeside, versionIn } from '../engine/find-browser';
 
 let version: string | undefined;
 
 /**
  * The version of the browser that will be started; "" when there is none. Read only once, because that starts a process.
  */
-export function engineVersion(): string {
+export function readEngineVersion(): string {
   version ??= readVersion();
   return version;
 }
@@ -22,7 +22,7 @@ function readVersion(): string {
   try {
     // On Windows the program doesn't print its version.
     if (process.platform === 'win32') return versionBeside(browserPath);
-    const output = execFileSync(browserBinary(browserPath), ['--version'], {
+    const output = execFileSync(findBrowserBinary(browserPath), ['--version'], {
       encoding: 'utf8',
       timeout: 5000,
     });

@@ -132,7 +132,7 @@ export class ShellDesktop implements Desktop {
     else this.runInBackground('folder', showItemCall(resolve(path)));
   }
 
-  async primaryDisplay(): Promise<Display> {
+  async getPrimaryDisplay(): Promise<Display> {
     const [pageSession] = this.pageSessions;
     if (!pageSession) return DEFAULT_DISPLAY;
     const permission = { name: 'window-management' };

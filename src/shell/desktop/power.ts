@@ -90,7 +90,7 @@ export class ShellPower extends Events<PowerEvents> implements Power {
   }
 
   /** 0 where the system does not tell. */
-  async idleSeconds(): Promise<number> {
+  async getIdleSeconds(): Promise<number> {
     const reader = findIdleTimeReader();
     if (!reader) return 0;
     const { code, output } = await runProgram(reader.call);

@@ -112,7 +112,7 @@ function listUsualCandidates(env: NodeJS.ProcessEnv, platform: NodeJS.Platform):
  * the script is known, it is run directly. A script that `VELMORA_BROWSER` names is kept, since it was chosen for
  * what it does.
  */
-export function browserBinary(browserPath: string, env = process.env): string {
+export function findBrowserBinary(browserPath: string, env = process.env): string {
   if (browserPath === env.VELMORA_BROWSER) return browserPath;
   const realPath = realpathSync(browserPath);
   const isScript = startsWithHashBang(realPath);

@@ -9,7 +9,7 @@ import { Connection } from './connection';
 import { crashFolderOf } from './crashed-helpers';
 import { hasDisplay } from './display';
 import type { EngineOptions, RunningEngine } from './engine-start';
-import { browserBinary, findBrowser } from './find-browser';
+import { findBrowser, findBrowserBinary } from './find-browser';
 import { HOST_NAME, serveHostPage } from './host-server';
 import { PRODUCT } from './product';
 import { merge, prepareProfile } from './profile';
@@ -117,7 +117,7 @@ async function launch(
   if (process.platform === 'linux') switches.add('class', PRODUCT);
   const hostServer = await serveHostPage(hostPageHtml);
   switches.addAll(hostServer.switches);
-  const child = spawn(browserBinary(browserPath), switches.toArguments(), {
+  const child = spawn(findBrowserBinary(browserPath), switches.toArguments(), {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // Ctrl+C in a terminal is for the client alone, which ends the browser when its pages have saved.
     detached: process.platform !== 'win32',

@@ -7,5 +7,5 @@ import type { RequestingFrame } from '../types';
 export const showsPage = (url: string): boolean => !/^(about:|$)/.test(url);
 
 /** The addresses of the pages that act through a frame: its own, and those around it, the nearest first. */
-export const pagesOf = (frame: RequestingFrame | null): string[] =>
+export const pageUrlsOf = (frame: RequestingFrame | null): string[] =>
   frame ? [frame.url, ...frame.urlsAround].filter(showsPage) : [];

@@ -1,6 +1,6 @@
 import type { EngineSession } from '../engine/session';
 import { keepLatest } from '../tools/keep-latest';
-import { pagesOf } from './frame-pages';
+import { pageUrlsOf } from './frame-pages';
 import type { InterceptionParts } from './interception';
 import type { OpenRequests } from './open-requests';
 import type { Requester } from './page-finder';
@@ -73,7 +73,7 @@ export class LastRequests {
     const openRequest = this.requests.of(event);
     const frame = openRequest ? openRequest.details.frame : this.reader.senderOf(request, session);
     // Each sender is kept for long, and would keep its page's whole window in memory.
-    return frame && !pagesOf(frame).every(isOwnPage)
+    return frame && !pageUrlsOf(frame).every(isOwnPage)
       ? { session, requester: { page: null, frame } }
       : undefined;
   }

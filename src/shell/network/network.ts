@@ -57,7 +57,7 @@ export class ShellNetwork implements Network {
   }
 
   /** What the engine reads only when it starts. */
-  async engineSettings(): Promise<{
+  async readEngineSettings(): Promise<{
     switches: [name: string, value: string][];
     preferences: Record<string, unknown>;
     localState: Record<string, unknown>;

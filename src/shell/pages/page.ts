@@ -94,7 +94,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   private resolveProcessEnded = () => {};
   resolveFirstPicture = () => {};
   /** Settles when one of its documents has drawn a text or a picture for the first time. */
-  readonly firstPicture = new Promise<void>(resolve => {
+  readonly whenFirstPictureDrawn = new Promise<void>(resolve => {
     this.resolveFirstPicture = resolve;
   });
   /** The conversation with the page's own process; none before its first document. */

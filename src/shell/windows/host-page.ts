@@ -69,7 +69,7 @@ export const HOST_BINDING = 'shellHostNews';
 export const beginScript = (titleEnd: string): string => `${HOST_GLOBAL}.begin('${titleEnd}')`;
 
 /** The page of a window: nothing but frames, one for the window's own page and one for each view over it. */
-export const hostPageHtml = (): string => `<!doctype html>
+export const createHostPageHtml = (): string => `<!doctype html>
 <meta charset="utf-8"><title>${PRODUCT}</title><link rel="icon" href="data:,">
 <style>
 html, body { margin: 0; height: 100%; overflow: hidden; user-select: none; }

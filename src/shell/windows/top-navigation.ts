@@ -1,6 +1,6 @@
 import type { EngineSession } from '../engine/session';
 import { addressMap } from '../network/address-map';
-import { pagesOf } from '../network/frame-pages';
+import { pageUrlsOf } from '../network/frame-pages';
 import type { OpenFrames } from '../network/open-frames';
 import type { Requester } from '../network/page-finder';
 import type { SentForm } from '../network/sent-form';
@@ -41,7 +41,7 @@ export class TopNavigation {
     const frame = owner.findRequester(frameId, session)?.frame;
     if (!page || !rootId || !frame) return;
     // A stranger's page answers for all frames in it.
-    const pageUrls = pagesOf(frame);
+    const pageUrls = pageUrlsOf(frame);
     const isTrusted = pageUrls
       .slice(0, -1)
       .every(address => owner.isOfService({ url: addressMap.fromEngine(address), kind: 'view' }));

@@ -222,7 +222,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const { page } = this;
     // The code that opens a window loads its page in the same turn.
     await nextTurn();
-    const whenDrawn = page.url ? page.firstPicture.then(() => true) : undefined;
+    const whenDrawn = page.url ? page.whenFirstPictureDrawn.then(() => true) : undefined;
     // The time limit begins only now: on a weak computer the browser may need longer than that to open the window.
     await this.whenSettled.catch(() => {});
     const hasPicture = whenDrawn && (await within(whenDrawn, PICTURE_LIMIT_MS));

@@ -32,7 +32,7 @@ export const beforeClassRequests = prefixed('PC_BEFORECLASS_V2:', {
 });
 
 /** The channel of the named event centre, both ways. */
-export const EVENTS_CENTER = '__SHELL_EVENTS_CENTER__';
+export const EVENTS_CENTER_CHANNEL = '__SHELL_EVENTS_CENTER__';
 
 /** Reserved names of participants; all others are the pages' own. */
 export const Participant = {
@@ -71,7 +71,7 @@ export interface EventsCenterReply {
 }
 
 export const eventsCenterRequests = {
-  [EVENTS_CENTER]: request<(record: EventsCenterRecord) => unknown>(),
+  [EVENTS_CENTER_CHANNEL]: request<(record: EventsCenterRecord) => unknown>(),
 };
 
 /** Where a view lies; without a size it fills the window below the home page's header. */

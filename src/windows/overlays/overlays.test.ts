@@ -46,8 +46,8 @@ test('a click in a dialog is reported only to the page that has opened it', asyn
   const [dialogOfFirst] = created.views;
   sendFromPage(dialogOfFirst!.page, 'renderUIDialogEvent', 'confirmBtnClick');
   sendFromPage(firstPage, 'renderUIDialogEvent', 'confirmBtnClick');
-  expect(firstPage.sent).toEqual([['renderUIDialogOnClick', 'confirmBtnClick', firstId]]);
-  expect(secondPage.sent).toEqual([]);
+  expect(firstPage.sentMessages).toEqual([['renderUIDialogOnClick', 'confirmBtnClick', firstId]]);
+  expect(secondPage.sentMessages).toEqual([]);
 });
 
 test('closing a dialog gives the keyboard back to the page that had it; closing it again is refused', async () => {

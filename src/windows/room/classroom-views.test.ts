@@ -69,7 +69,7 @@ test('an overlay accepts clicks when its page is there, and is reported as close
   helpView?.page.emit('process-gone', { reason: 'crashed', exitCode: 1 });
   expect(layerNames()).toEqual(['room']);
   const source = { sourceID: helpView?.id, sourceContainer: 'browserView' };
-  expect(roomView?.page.sent).toEqual([['onCloseClick', { componentName: 'help' }, source]]);
+  expect(roomView?.page.sentMessages).toEqual([['onCloseClick', { componentName: 'help' }, source]]);
 });
 
 test('an overlay whose server sends an error page is removed', async () => {
@@ -229,7 +229,7 @@ test('a view gets its name and source type after every load, even with quotes in
 test('a message for an unknown view is not sent to other views', async () => {
   open('a');
   open('b');
-  const countReceived = () => created.views.map(({ page }) => page.sent.length);
+  const countReceived = () => created.views.map(({ page }) => page.sentMessages.length);
   await manager.send2BrowserViewMessage('news', 1, {}, { targetName: 'gone' });
   expect(countReceived()).toEqual([0, 0]);
   await manager.send2BrowserViewMessage('news', 1, {}, { targetName: 'b' });

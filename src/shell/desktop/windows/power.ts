@@ -26,7 +26,7 @@ export class WindowsPower extends Events<PowerEvents> implements Power {
     return super.on(event, listener);
   }
 
-  async idleSeconds(): Promise<number> {
+  async getIdleSeconds(): Promise<number> {
     return attempt(secondsSinceInput) ?? 0;
   }
 
