@@ -24,7 +24,7 @@ export const businessHooks: HookMap = isCoreConfigMode
   ? coreHooks
   : {
       ...coreHooks,
-      indexLaunched: followNetwork,
+      indexLaunched: closeViewsWhileOffline,
       loggedIn: () => {
         baseBeforeClassBvManager.execInit();
         checkHotUpdate();
@@ -33,7 +33,7 @@ export const businessHooks: HookMap = isCoreConfigMode
     };
 
 /** Closes the views over the home page when it reports that the network is lost, because they need the network. */
-function followNetwork(): void {
+function closeViewsWhileOffline(): void {
   AppEvent.on(IAppGlobalEventEnumV2.APP_OFFLINE, () => {
     MainLogger.info('offline start');
     inBackground('closing views', baseBeforeClassBvManager.beforeClassBvSdk.destroyAllBV());

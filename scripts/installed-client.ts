@@ -30,7 +30,7 @@ export async function packageClient(
 }
 
 /** Makes an installed client for this computer, for scripts and tests. */
-export async function packageClientForHere(folder: string, appRoot: string): Promise<void> {
+export async function packageClientForThisComputer(folder: string, appRoot: string): Promise<void> {
   const system = process.platform === 'win32' ? 'windows' : 'linux';
   await packageClient(system, folder, appRoot, findTestedNode());
 }

@@ -66,7 +66,7 @@ const service = await startStandIn(join(pictureFolder, 'runtime.json'), {
 });
 const env = {
   ...createHomeEnvironment(homeFolder, join(pictureFolder, 'runtime.json')),
-  ...(isOnDisplay ? await openDesktop() : { VELMORA_HEADLESS: '1' }),
+  ...(isOnDisplay ? await createDisplayEnvironment() : { VELMORA_HEADLESS: '1' }),
 };
 
 /** The student's client. The first step that uses it starts it. */
@@ -161,7 +161,7 @@ async function failWhenTooLate(): Promise<never> {
   throw new Error(`not done after ${STEP_LIMIT_MS} ms`);
 }
 
-async function openDesktop(): Promise<NodeJS.ProcessEnv> {
+async function createDisplayEnvironment(): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return {};
   return { DISPLAY: (await openDisplay()).name, WAYLAND_DISPLAY: '', VELMORA_WITHOUT_X11: '1' };
 }

@@ -7,7 +7,7 @@ import type { ServiceAnswer, ServiceRequest } from './server';
 
 interface BadHost {
   breakPage?(page: ServiceAnswer): ServiceAnswer;
-  answerFile?(path: string): ServiceAnswer | undefined;
+  breakFile?(path: string): ServiceAnswer | undefined;
 }
 
 const createErrorPage = (status: number, text: string) => () => ({
@@ -24,13 +24,13 @@ export const badHosts = {
   'status-404': { breakPage: createErrorPage(404, 'Not Found') },
   'status-500': { breakPage: createErrorPage(500, 'Internal Server Error') },
   'status-502': { breakPage: createErrorPage(502, 'Bad Gateway') },
-  'without-script': { answerFile: path => (path.endsWith('.js') ? { status: 404 } : undefined) },
+  'without-script': { breakFile: path => (path.endsWith('.js') ? { status: 404 } : undefined) },
   'endless-picture': {
     breakPage: page => ({
       ...page,
       body: `${page.body}<img src="/student/assets/${ENDLESS_PICTURE}" alt="">`,
     }),
-    answerFile: path => (path.endsWith(ENDLESS_PICTURE) ? { hang: true } : undefined),
+    breakFile: path => (path.endsWith(ENDLESS_PICTURE) ? { hang: true } : undefined),
   },
 } satisfies Record<string, BadHost>;
 
@@ -46,7 +46,7 @@ export const withPageFault = (request: ServiceRequest, page: ServiceAnswer): Ser
   badHostOf(request)?.breakPage?.(page) ?? page;
 
 export const fileFaultOf = (request: ServiceRequest): ServiceAnswer | undefined =>
-  badHostOf(request)?.answerFile?.(request.path);
+  badHostOf(request)?.breakFile?.(request.path);
 
 function cutOff(page: ServiceAnswer): ServiceAnswer {
   const text = String(page.body);

@@ -4,7 +4,7 @@ const LOUDNESS = 12_000;
 
 export interface Tone {
   /** Hertz; 0 is silence. */
-  pitch: number;
+  hertz: number;
   seconds: number;
 }
 
@@ -12,7 +12,7 @@ export const createToneFile = (tones: readonly Tone[]): Uint8Array =>
   createWavFile(Int16Array.from(tones.flatMap(samplesOf)));
 
 /** 16,000 bytes a second. */
-export const createSilence = (seconds: number): Uint8Array =>
+export const createSilenceFile = (seconds: number): Uint8Array =>
   createWavFile(new Int16Array(SAMPLE_RATE * seconds));
 
 function createWavFile(samples: Int16Array): Uint8Array {
@@ -36,10 +36,10 @@ function createWavFile(samples: Int16Array): Uint8Array {
 }
 
 /** Each tone fades, as that of a small bell does. */
-function samplesOf({ pitch, seconds }: Tone): number[] {
+function samplesOf({ hertz, seconds }: Tone): number[] {
   const length = Math.round(SAMPLE_RATE * seconds);
   return Array.from({ length }, (_, index) => {
     const volume = 1 - (0.7 * index) / length;
-    return Math.round(LOUDNESS * volume * Math.sin((index * 2 * Math.PI * pitch) / SAMPLE_RATE));
+    return Math.round(LOUDNESS * volume * Math.sin((index * 2 * Math.PI * hertz) / SAMPLE_RATE));
   });
 }

@@ -22,4 +22,4 @@ interface HostObjects {
 }
 
 /** Look its members up at each use: those that a page doesn't have are undefined. */
-export const host = globalThis as unknown as HostObjects;
+export const hostObjects = globalThis as unknown as HostObjects;

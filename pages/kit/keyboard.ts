@@ -38,7 +38,7 @@ export const vFocus: ObjectDirective<HTMLElement> = {
  * Call it on the Tab key: keeps the focus inside a dialog, so that it doesn't move on to the pages that the dialog
  * covers.
  */
-export function stayInside(event: KeyboardEvent): void {
+export function keepFocusInside(event: KeyboardEvent): void {
   const dialog = event.currentTarget as HTMLElement;
   const focusable = [...dialog.querySelectorAll<HTMLElement>('a[href], button, input, select, textarea')];
   const [last, next] = event.shiftKey ? [focusable[0], focusable.at(-1)] : [focusable.at(-1), focusable[0]];

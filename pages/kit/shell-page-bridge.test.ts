@@ -1,12 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Channels } from '../../src/vocabulary/contracts/channel';
-import { host } from './host-objects';
+import { hostObjects } from './host-objects';
 import { ShellPageBridge } from './shell-page-bridge';
 
 function stubHost() {
   const listeners = new Map<string, ((event: unknown, value: unknown) => void)[]>();
   const calls: [string, ...unknown[]][] = [];
-  host.QCefClient = {
+  hostObjects.QCefClient = {
     addEventListener: (channel, listener) =>
       void listeners.set(channel, [...(listeners.get(channel) ?? []), listener]),
     removeEventListener: (channel, listener) =>
@@ -24,7 +24,7 @@ function stubHost() {
 }
 
 afterEach(() => {
-  delete host.QCefClient;
+  delete hostObjects.QCefClient;
   vi.restoreAllMocks();
 });
 

@@ -1,5 +1,5 @@
 import type { AnswerOf, ArgumentsOf, Channels } from '../../src/vocabulary/contracts/channel';
-import { host } from './host-objects';
+import { hostObjects } from './host-objects';
 
 // biome-ignore lint/suspicious/noExplicitAny: every channel has its own value
 type Listener = (value: any) => void;
@@ -45,7 +45,7 @@ export class ShellPageBridge<
   off<Name extends keyof Pushes & string>(channel: Name, listener: Pushes[Name]): void {
     const wrappedListener = this.listenerWrappedMap.get(listener);
     if (!wrappedListener) return;
-    host.QCefClient?.removeEventListener(channel, wrappedListener);
+    hostObjects.QCefClient?.removeEventListener(channel, wrappedListener);
     this.listenerWrappedMap.delete(listener);
   }
 
@@ -55,11 +55,11 @@ export class ShellPageBridge<
       listener(value);
     };
     this.listenerWrappedMap.set(listener, wrappedListener);
-    host.QCefClient?.addEventListener(channel, wrappedListener);
+    hostObjects.QCefClient?.addEventListener(channel, wrappedListener);
   }
 
   private send(channel: string, payload?: unknown): void {
     if (payload) console.log(channel, payload);
-    host.QCefClient?.callMethod(channel, JSON.stringify(payload));
+    hostObjects.QCefClient?.callMethod(channel, JSON.stringify(payload));
   }
 }

@@ -2,12 +2,12 @@
  * Finds the older pages. The host object may have a table that says where they are; otherwise their addresses stay as
  * they are.
  */
-interface BaseAddress {
+interface AddressParts {
   host?: string;
   prefix_path?: string;
 }
-export interface RoutingMap extends BaseAddress {
-  routes?: Record<string, BaseAddress & { value: string }>;
+export interface RoutingMap extends AddressParts {
+  routes?: Record<string, AddressParts & { value: string }>;
 }
 
 const SERVICE_SCHEME = 'qel';

@@ -53,6 +53,6 @@ test.each([
     createPlayerAddress('local_videoplayer', '&isThree=0'),
     3,
   ],
-])('an older lesson %s opens in the older pages', (_what, fields, isOnline, address, kind) => {
-  expect(createRoomRequest({ ...lesson, ...fields }, isOnline)).toEqual([address, kind]);
+])('an older lesson %s opens in the older pages', (_what, fields, isOnline, address, playerKind) => {
+  expect(createRoomRequest({ ...lesson, ...fields }, isOnline)).toEqual([address, playerKind]);
 });

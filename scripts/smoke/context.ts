@@ -39,15 +39,15 @@ export function waitForRequest(
 }
 
 /** Other systems than Windows have one folder for both. */
-const SETTINGS_FOLDER = process.platform === 'darwin' ? 'Library/Application Support' : '.config';
+const USER_DATA_FOLDER = process.platform === 'darwin' ? 'Library/Application Support' : '.config';
 
 /** The client's folder for data that Windows copies to a user's other computers. The browser's folder is in it, too. */
 export const settingsFolderOf = ({ homeFolder }: Context): string =>
-  join(homeFolder, process.platform === 'win32' ? 'Roaming' : SETTINGS_FOLDER, 'Orvane');
+  join(homeFolder, process.platform === 'win32' ? 'Roaming' : USER_DATA_FOLDER, 'Orvane');
 
 /** The client's folder for lessons, courseware and logs. */
 export const dataFolderOf = ({ homeFolder }: Context): string =>
-  join(homeFolder, process.platform === 'win32' ? 'Local' : SETTINGS_FOLDER, 'Orvane/VodeZoruduv');
+  join(homeFolder, process.platform === 'win32' ? 'Local' : USER_DATA_FOLDER, 'Orvane/VodeZoruduv');
 
 /** What the client has stored, but for the browser's folder: files vanish there while they are being listed. */
 export async function listStoredFiles(context: Context): Promise<string[]> {

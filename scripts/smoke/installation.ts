@@ -6,7 +6,7 @@ import { isOnInternet } from '../../service/public-hosts';
 import { PRODUCT } from '../../src/shell/engine/product';
 import { resourcePaths } from '../../src/update/hot/resources';
 import { APP_ROOT } from '../build';
-import { packageClientForHere } from '../installed-client';
+import { packageClientForThisComputer } from '../installed-client';
 import { findTestedNode } from '../shipped-node';
 
 export interface Version {
@@ -39,7 +39,7 @@ export class Installation {
   }
 
   async install(version: Version): Promise<void> {
-    await packageClientForHere(this.programFolder, await this.copyBuiltClient(version));
+    await packageClientForThisComputer(this.programFolder, await this.copyBuiltClient(version));
   }
 
   /** The built client with another version number. */

@@ -128,13 +128,15 @@ test('on Android, answers come by the callback name in the address, and a sound 
     });
   play('first');
   play('second');
-  const [firstName = '', secondName = ''] = frames.map(({ src }) => src.split('__callback__=')[1]);
-  expect([firstName, secondName].map(name => name.at(-1))).toEqual(['0', '1']);
-  globals[firstName]({ code: 200 });
-  globals[secondName]({ code: 200 });
-  globals[firstName]({ code: 403 });
+  const [firstCallbackName = '', secondCallbackName = ''] = frames.map(
+    ({ src }) => src.split('__callback__=')[1],
+  );
+  expect([firstCallbackName, secondCallbackName].map(name => name.at(-1))).toEqual(['0', '1']);
+  globals[firstCallbackName]({ code: 200 });
+  globals[secondCallbackName]({ code: 200 });
+  globals[firstCallbackName]({ code: 403 });
   expect(calls).toEqual(['first plays', 'second plays', 'first is interrupted']);
-  expect([globals[firstName], typeof globals[secondName]]).toEqual([undefined, 'function']);
+  expect([globals[firstCallbackName], typeof globals[secondCallbackName]]).toEqual([undefined, 'function']);
 });
 
 test.for([

@@ -119,8 +119,8 @@ const QUESTION = {
   examId: 9,
 };
 const COIN_SOUND = [
-  { pitch: 988, seconds: 0.08 },
-  { pitch: 1319, seconds: 0.3 },
+  { hertz: 988, seconds: 0.08 },
+  { hertz: 1319, seconds: 0.3 },
 ];
 
 /** A request that the older pages send before a download. */

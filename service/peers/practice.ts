@@ -42,7 +42,7 @@ async function publishPackages(uid: string, { origin }: ServiceRequest, practice
   const plan = practicePlans.find(practice => practice.id === practiceId)!;
   const sounds = Object.entries(SOUNDS).map(([name, pitches]) => [
     name,
-    Buffer.from(createToneFile(pitches.map(pitch => ({ pitch, seconds: 0.14 })))),
+    Buffer.from(createToneFile(pitches.map(hertz => ({ hertz, seconds: 0.14 })))),
   ]);
   const bundle = await publishPackage(origin, 'practice-sounds', BUNDLE_TYPE, Object.fromEntries(sounds));
   return {

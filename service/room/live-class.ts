@@ -20,19 +20,19 @@ export function useLiveClass(
   showNotice: ShowNotice,
 ) {
   const myUid = facts.classmates[0]!.uid;
-  const lines = reactive<ChatLine[]>([]);
+  const chatLines = reactive<ChatLine[]>([]);
   const stars = reactive<Record<string, number>>(
     Object.fromEntries(facts.classmates.map(({ uid, stars }) => [uid, stars])),
   );
   const isHandUp = ref(false);
 
-  const knownIds = new Set<unknown>();
+  const shownMessageIds = new Set<unknown>();
   const addChatLine = ({ id, uid, name, text }: ChatMessage) => {
     // A student who enters late gets the earlier messages with the lesson's facts, and may get them again as signals.
-    if (knownIds.has(id)) return;
-    knownIds.add(id);
+    if (shownMessageIds.has(id)) return;
+    shownMessageIds.add(id);
     const from = uid === myUid ? 'me' : uid ? 'classmate' : 'teacher';
-    lines.push({ id: lines.length, name, text, from });
+    chatLines.push({ id: chatLines.length, name, text, from });
   };
   for (const message of facts.chat) addChatLine(message);
 
@@ -71,12 +71,12 @@ export function useLiveClass(
     }
   }
   const say = (text: string) => sendToClass({ text });
-  const raiseHand = async () => {
+  const toggleHand = async () => {
     const isRaised = !isHandUp.value;
     isHandUp.value = isRaised;
     // The teacher sees only what the service has taken, so the student must not wait with a raised hand.
     if (!(await sendToClass({ hand: isRaised })) && isHandUp.value === isRaised) isHandUp.value = !isRaised;
   };
 
-  return { lines, stars, isHandUp, say, raiseHand };
+  return { lines: chatLines, stars, isHandUp, say, raiseHand: toggleHand };
 }

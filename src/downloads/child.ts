@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { isMainThread, parentPort, Worker } from 'node:worker_threads';
 import { unzip } from '../base/files/unzip';
 import { removeFolder, replaceFolder } from '../base/files/whole-folders';
-import { createConnection, RemoteTasks, serveTasks, type TaskContext } from '../base/tools/remote-tasks';
+import { connectionTo, RemoteTasks, serveTasks, type TaskContext } from '../base/tools/remote-tasks';
 import { digestTasks, GrowingDigest } from './digest';
 import { type ClearRequest, clearLeftovers } from './leftovers';
 import { installModules, type ModulePackage } from './module-packages';
@@ -64,7 +64,7 @@ if (isMainThread) {
     console.error(error);
     process.exit(1);
   });
-  serveTasks(createConnection(process), createProcessTasks(new RemoteTasks(thread)));
+  serveTasks(connectionTo(process), createProcessTasks(new RemoteTasks(thread)));
 } else {
   serveTasks(parentPort!, threadTasks);
 }

@@ -18,8 +18,8 @@ export interface ModulePackage {
   hash: string;
 }
 
-const DOWNLOAD_RETRY = { attempts: 4 };
-const FILE_RETRY = { attempts: 3 };
+const DOWNLOAD_RETRY = { maxAttempts: 4 };
+const FILE_RETRY = { maxAttempts: 3 };
 /** Beside the version folders; whatever an interrupted run has left in it is dropped. */
 const STAGING_NAME = '.unpacking';
 

@@ -7,11 +7,13 @@ import { TaskWorker } from '../../src/base/tools/task-worker';
 import type { Tasks } from '../../src/monitoring/child';
 import { startTaskThread } from '../../src/monitoring/system/task-thread';
 
-const toPath = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+const pathFromHere = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
 test('the built task thread finds its packages, and is started again after it has ended', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'thread-'));
-  const thread = new TaskWorker<Tasks>(() => startTaskThread(toPath('../../build/app/child/monitoring.js')));
+  const thread = new TaskWorker<Tasks>(() =>
+    startTaskThread(pathFromHere('../../build/app/child/monitoring.js')),
+  );
   const [device, adapters] = await Promise.all([thread.run('device'), thread.run('graphicsAdapters')]);
   expect(device).toHaveProperty('manufacturer');
   expect(adapters).toBeInstanceOf(Array);
@@ -21,7 +23,7 @@ test('the built task thread finds its packages, and is started again after it ha
   await expect(lostRun).rejects.toThrow('ended');
   const mp4Path = join(folder, 'video.mp4');
   await thread.run('remux', {
-    webm: toPath('../../src/monitoring/uploads/fixtures/recording.webm'),
+    webm: pathFromHere('../../src/monitoring/uploads/fixtures/recording.webm'),
     mp4: mp4Path,
   });
   expect((await readFile(mp4Path)).subarray(4, 8).toString()).toBe('ftyp');

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { moduleHosts, peer as modulesPeer } from '../../service/peers/module-hosts';
 import { settings, peer as settingsPeer } from '../../service/peers/settings';
 import { type Peer, Service } from '../../service/server';
-import { createSilence } from '../../service/wav';
+import { createSilenceFile } from '../../service/wav';
 import type { Page } from '../../src/shell/types';
 import { certificate } from '../support/certificate';
 import { prepareShell } from '../support/client-shell';
@@ -245,7 +245,7 @@ test('a cached module loads its scripts and styles from the disk when its server
 
 test('a page can seek in a recording that belongs to courseware', async () => {
   const { APP_USER_LOCAL_TEMP_PATH } = await import('../../src/config');
-  await writeFiles(join(APP_USER_LOCAL_TEMP_PATH, 'Courseware/app'), { '课 1.wav': createSilence(600) });
+  await writeFiles(join(APP_USER_LOCAL_TEMP_PATH, 'Courseware/app'), { '课 1.wav': createSilenceFile(600) });
   const { HttpServer } = clientNetwork;
   HttpServer.serverRestart();
   const address = () => new URL(`http://127.0.0.1:${HttpServer.getDefaultPort()}`);

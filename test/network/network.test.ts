@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { createSilence } from '../../service/wav';
+import { createSilenceFile } from '../../service/wav';
 import { application, network, windows } from '../../src/shell';
 import type { EngineSession } from '../../src/shell/engine/session';
 import type { Page, RequestDetails, Window } from '../../src/shell/types';
@@ -101,7 +101,7 @@ beforeAll(async () => {
     'fetch("vedozeroz://static/part.js").then(r => postMessage(r.status))',
   );
   writeFileSync(join(appFolder, 'static/frame.html'), '<script>parent.postMessage(0, "*")</script>');
-  writeFileSync(join(appFolder, 'static/a.wav'), createSilence(SILENCE_SECONDS));
+  writeFileSync(join(appFolder, 'static/a.wav'), createSilenceFile(SILENCE_SECONDS));
   writeFileSync(join(folder, 'secret.txt'), 'secret');
 
   application.setPath('appData', join(folder, 'data'));

@@ -10,7 +10,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { click, crashPage } from '../../driver/input';
 import { type MemoryDisplay, openDisplay } from '../../scripts/display';
 import { ensurePrograms } from '../../scripts/system-packages';
-import { createSilence } from '../../service/wav';
+import { createSilenceFile } from '../../service/wav';
 import type { ShellWindow } from '../../src/shell/windows/window';
 import { createFolder, type RealShell, startRealShell } from '../support/real-shell';
 
@@ -207,7 +207,7 @@ test('a film in a frame, which the browser draws above all views, leaves full sc
 
 test('the keys for "play" and "pause", which headsets have too, leave films alone', async () => {
   const window = real.shell.windows.create({ title: 'Film', width: 500, height: 300 });
-  const filmUrl = `data:audio/wav;base64,${Buffer.from(createSilence(10)).toString('base64')}`;
+  const filmUrl = `data:audio/wav;base64,${Buffer.from(createSilenceFile(10)).toString('base64')}`;
   await window.page.loadURL(real.servePage(`<audio src="${filmUrl}">`));
   await window.page.executeJavaScript(`document.querySelector('audio').play()`, true);
   // Until then the browser would have offered the film to the desktop.

@@ -14,8 +14,8 @@ test('"play" opens the film only once the player is ready, and "pause" names tha
     getStatus = () => 0;
     on = () => {};
   }
-  const needs = { host: { QELPLAYER: { QelMediaPlayer } }, lesson: {}, isDrawnByClient: false };
-  const player = new LessonFilmPlayer(needs as never);
+  const dependencies = { host: { QELPLAYER: { QelMediaPlayer } }, lesson: {}, isDrawnByClient: false };
+  const player = new LessonFilmPlayer(dependencies as never);
   const whenReady = player.init({ url: '/tmp/play.m3u8', uid: 7, lessonId: 1, appId: 2, liveroomId: 3 });
   await player.play();
   expect(prepareAndPlay).not.toHaveBeenCalled();

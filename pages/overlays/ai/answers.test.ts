@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { type AnswerOptions, creditOf, figuresOf, isCelebrated, kindOf } from './answers';
+import { creditOf, digitsOf, type FeedbackOptions, isCelebrated, kindOf } from './answers';
 
-test.each<[AnswerOptions, kind: string, figures: string, isParty: boolean]>([
+test.each<[FeedbackOptions, kind: string, figures: string, isParty: boolean]>([
   [{ type: 0, creditClerk: '+12' }, 'right', '12', true],
   [{ type: '0' }, 'right', '0', false],
   [{ type: 4, creditClerk: 5 }, 'wrong', '5', false],
@@ -11,6 +11,6 @@ test.each<[AnswerOptions, kind: string, figures: string, isParty: boolean]>([
   [{}, 'join', '0', false],
 ])('feedback for %j: kind "%s", credit "%s", celebrated %s', (options, kind, figures, isParty) => {
   expect(kindOf(options, 'join')).toBe(kind);
-  expect(figuresOf(creditOf(options)).join('')).toBe(figures);
+  expect(digitsOf(creditOf(options)).join('')).toBe(figures);
   expect(isCelebrated(options)).toBe(isParty);
 });

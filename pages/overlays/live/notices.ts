@@ -12,8 +12,8 @@ const openCount = ref(0);
 /** Returns a function that removes it. */
 function mount(component: Component, settings: object): () => void {
   openCount.value++;
-  const onClosed = () => void openCount.value--;
-  return mountApart(onClose => h(component, { settings, onClose }), { onClosed });
+  const onRemoved = () => void openCount.value--;
+  return mountApart(onClose => h(component, { settings, onClose }), { onClosed: onRemoved });
 }
 
 const dialogs = new OpenDialogs(

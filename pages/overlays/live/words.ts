@@ -18,7 +18,7 @@ export const AnswerType = {
 export type AnswerType = ValueOf<typeof AnswerType>;
 
 /** What the drawings of the boards say, for screen readers. */
-export const HEADLINES: Partial<Record<number, string>> = {
+export const SPOKEN_HEADLINES: Partial<Record<number, string>> = {
   [AnswerType.AnswerRight]: '回答正确',
   [AnswerType.NotPartake]: '没有作答',
   [AnswerType.NotAnswer]: '没有作答',

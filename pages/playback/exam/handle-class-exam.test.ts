@@ -6,13 +6,13 @@ import { fetchClassExamData, handleClassExamInfo, setApiMethod } from './handle-
 import { forgetAnswers, keepAnswers } from './kept-answers';
 import type { ExamPaper } from './paper';
 
-vi.mock('./exam-button', () => ({ showExamButton: () => shownPages.push('button') }));
+vi.mock('./exam-button', () => ({ showExamButton: () => shownParts.push('button') }));
 
-const shownPages: (string | number)[] = [];
-GLOBAL_BUS.on('classExamShow', ({ status }) => shownPages.push(status));
+const shownParts: (string | number)[] = [];
+GLOBAL_BUS.on('classExamShow', ({ status }) => shownParts.push(status));
 stubPage();
 beforeEach(() => {
-  shownPages.length = 0;
+  shownParts.length = 0;
 });
 
 const QUESTION_IDS = Array.from({ length: 11 }, (_, index) => `t${index}`);
@@ -24,7 +24,7 @@ const createPaper = (ids: string[], ttcSwitch: 0 | 1) => ({
 const testResult = { basicInfo: { rank: 'A' }, answerCardResult: [] };
 
 /** A service that answers batches in the wrong order. */
-function serve(ttcSwitch: 0 | 1, failingUrl?: string) {
+function stubService(ttcSwitch: 0 | 1, failingUrl?: string) {
   const requests: CallbackRequest[] = [];
   const api = (request: CallbackRequest) => {
     requests.push(request);
@@ -39,7 +39,7 @@ function serve(ttcSwitch: 0 | 1, failingUrl?: string) {
 const fetchPaper = () => new Promise<ExamPaper>(fetchClassExamData);
 
 it('joins a paper that comes in batches', async () => {
-  const requests = serve(1);
+  const requests = stubService(1);
   const { subject, userOperation } = await fetchPaper();
   expect(requests.slice(1).map(({ data }) => (data as { tidList: string[] }).tidList.length)).toEqual([
     5, 5, 1,
@@ -50,15 +50,15 @@ it('joins a paper that comes in batches', async () => {
 });
 
 it('requests no batches if the paper is complete, and fails if one of them fails', async () => {
-  const requests = serve(0);
+  const requests = stubService(0);
   await fetchPaper();
   expect(requests).toHaveLength(1);
-  serve(1, 'getClassExamInfoV2');
+  stubService(1, 'getClassExamInfoV2');
   await expect(fetchPaper()).rejects.toThrow('refused');
 });
 
 it('restores answers that the service has not confirmed, even if it confirms earlier ones late', async () => {
-  serve(0);
+  stubService(0);
   const openedPaper = await fetchPaper();
   const [earlier, later] = ['A', 'B'].map(userAnswer =>
     JSON.stringify({ longTime: 9, examlist: [{ userAnswer }] }),
@@ -80,14 +80,14 @@ it.each([
   [2, 0, ['button', 2]],
   [2, 2, ['button']],
 ])('exam status %i and student status %i show %j', async (status, userStatus, expected) => {
-  serve(0);
+  stubService(0);
   handleClassExamInfo({ status, userStatus, examId: 'x', startTime: 0, exerciseNum: 1 });
   await new Promise(resolve => setTimeout(resolve, 20));
-  expect(shownPages).toEqual(expected);
+  expect(shownParts).toEqual(expected);
 });
 
 it('returns to the state before the exam if the paper fails to load', async () => {
-  serve(0, 'getClassExamInfo');
+  stubService(0, 'getClassExamInfo');
   handleClassExamInfo({ status: 1, userStatus: 0, examId: 'x', startTime: 0, exerciseNum: 1 });
-  await vi.waitFor(() => expect(shownPages).toEqual(['button', 0]));
+  await vi.waitFor(() => expect(shownParts).toEqual(['button', 0]));
 });

@@ -3,7 +3,7 @@ import { createToneFile } from '../../wav';
 
 /** The address of a WAV file with a tone. */
 export function createSoundUrl(seconds: number): string {
-  const file = createToneFile([{ pitch: 440, seconds }]);
+  const file = createToneFile([{ hertz: 440, seconds }]);
   return URL.createObjectURL(new Blob([file as BlobPart], { type: 'audio/wav' }));
 }
 

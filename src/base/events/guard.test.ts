@@ -79,7 +79,7 @@ test('retry() waits as long as "delay" says, and rejects with the last error', a
     throw new Error(`no ${attempt}`);
   });
   const start = Date.now();
-  const whenSettled = to(retry(work, { attempts: 3, delay: failedAttempt => failedAttempt * 1000 }));
+  const whenSettled = to(retry(work, { maxAttempts: 3, delayMs: failedAttempt => failedAttempt * 1000 }));
   await vi.runAllTimersAsync();
   expect((await whenSettled)[0]?.message).toBe('no 3');
   expect(Date.now() - start).toBe(3000);

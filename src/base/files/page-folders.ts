@@ -18,7 +18,7 @@ export class FilePathManager {
   constructor(private readonly settings = userSettingManager) {}
 
   setPath(type: string, path: string, { create = false } = {}): Promise<PathReply> {
-    return createReply('setDir', async () => {
+    return runAndReply('setDir', async () => {
       const folder = type === FILE_DIR.screenShot && path && !path.endsWith('/') ? `${path}/` : path;
       this.settings.setSetting(type, folder);
       if (create) await this.createDirectory(folder);
@@ -27,7 +27,7 @@ export class FilePathManager {
   }
 
   getPath(type: string, { autoCreate = true } = {}): Promise<PathReply> {
-    return createReply('getDir', async () => {
+    return runAndReply('getDir', async () => {
       let path = this.settings.getSetting(type);
       console.log('get path', type, path);
       if (!path) {
@@ -40,7 +40,7 @@ export class FilePathManager {
   }
 
   resetToDefault(type: string): Promise<PathReply> {
-    return createReply('resetToDefault', async () => {
+    return runAndReply('resetToDefault', async () => {
       const path = await this.getDefaultPath(type);
       this.settings.setSetting(type, path);
       return { path };
@@ -84,7 +84,7 @@ export class FilePathManager {
   }
 }
 
-async function createReply(name: string, work: () => Promise<PathReply['data']>): Promise<PathReply> {
+async function runAndReply(name: string, work: () => Promise<PathReply['data']>): Promise<PathReply> {
   try {
     return { code: responseCode.SUCCESS, name, data: await work() };
   } catch (error) {

@@ -10,10 +10,10 @@ import { rename, renameNewFolder, rm } from '../../shell/tools/held-files';
 const REMOVED_SUFFIX = '.gone';
 
 export async function removeFolder(folder: string): Promise<void> {
-  await remove(await setAside(folder));
+  await deletePath(await setAside(folder));
 }
 
-const remove = (path: string): Promise<void> => rm(path, { recursive: true, force: true });
+const deletePath = (path: string): Promise<void> => rm(path, { recursive: true, force: true });
 
 /**
  * For folders with thousands of files. Only renames the folder, which takes no time. The next clean-up deletes it.
@@ -23,11 +23,11 @@ export const dismissFolder = (folder: string): Promise<void> =>
 
 /** Puts a whole folder in the place of another one, which is deleted when the new one is there. */
 export async function replaceFolder(from: string, to: string): Promise<void> {
-  const removedPath = await setAside(to);
+  const asidePath = await setAside(to);
   await renameNewFolder(from, to);
   // The new folder is in place even if another program still locks a file of the old one. The next removal deletes
   // that.
-  await remove(removedPath).catch(() => {});
+  await deletePath(asidePath).catch(() => {});
 }
 
 /**
@@ -47,7 +47,7 @@ export async function flush(path: string): Promise<void> {
 }
 
 /** Deletes the dismissed folders below `parent`, and those that a client had not quite deleted when it ended. */
-export async function finishRemovals(parent: string, removeEntry = remove): Promise<void> {
+export async function finishRemovals(parent: string, removeEntry = deletePath): Promise<void> {
   const names = await readdir(parent).catch(() => []);
   for (const name of names.filter(name => name.endsWith(REMOVED_SUFFIX)))
     await removeEntry(join(parent, name));
@@ -55,7 +55,7 @@ export async function finishRemovals(parent: string, removeEntry = remove): Prom
 
 async function setAside(folder: string): Promise<string> {
   const removedPath = folder + REMOVED_SUFFIX;
-  await remove(removedPath);
+  await deletePath(removedPath);
   await renameIfThere(folder, removedPath);
   return removedPath;
 }

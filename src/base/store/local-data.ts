@@ -23,7 +23,7 @@ interface Entry {
 export class LocalData extends StoreDocument {
   private file: DocumentFile | undefined;
   /** The text of each entry in the file, kept so that a write only has to convert the entries that have changed. */
-  private readonly texts = new Map<string, Buffer>();
+  private readonly textByKey = new Map<string, Buffer>();
 
   constructor(private readonly path: string) {
     super();
@@ -60,7 +60,7 @@ export class LocalData extends StoreDocument {
     this.load(file.read());
     this.file = file;
     this.onChange(({ key }) => {
-      this.texts.delete(key.split('.')[0]!);
+      this.textByKey.delete(key.split('.')[0]!);
       file.markChanged();
     });
     process.once('exit', () => file.flushSync());
@@ -68,9 +68,9 @@ export class LocalData extends StoreDocument {
 
   private buildContent(): Buffer[] {
     const entries = Object.entries(super.toJSON()).flatMap(([key, value]) => {
-      const text = this.texts.get(key) ?? this.convertEntry(key, value);
+      const text = this.textByKey.get(key) ?? this.convertEntry(key, value);
       if (!text) return [];
-      this.texts.set(key, text);
+      this.textByKey.set(key, text);
       return { key, text };
     });
     const texts = this.dropExcess(entries).map(({ text }) => text);
@@ -97,9 +97,9 @@ export class LocalData extends StoreDocument {
     if (size <= MAX_FILE_BYTES) return entries;
     const droppedEntries = new Set<Entry>();
     // Sizes are compared in whole megabytes.
-    const rankOf = (entry: Entry) =>
+    const dropPriorityOf = (entry: Entry) =>
       megabytesOf(entry) + (upcalls.isDroppedFirst(entry.key) ? MAX_FILE_BYTES : 0);
-    for (const entry of [...entries].reverse().sort((a, b) => rankOf(b) - rankOf(a))) {
+    for (const entry of [...entries].reverse().sort((a, b) => dropPriorityOf(b) - dropPriorityOf(a))) {
       if (size <= MAX_FILE_BYTES) break;
       size -= entry.text.length;
       droppedEntries.add(entry);

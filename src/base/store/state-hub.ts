@@ -51,7 +51,7 @@ export class StateManager<Values extends object = Record<never, never>> {
   private readonly values = new Map<string, unknown>();
   private readonly keySubscriptions = new Subscriptions();
   private readonly subtreeSubscriptions = new Subscriptions();
-  private started = false;
+  private hasStarted = false;
 
   constructor({ scope = '', initialState }: StateOptions = {}) {
     this.scope = scope;
@@ -79,13 +79,13 @@ export class StateManager<Values extends object = Record<never, never>> {
     for (const [key, value] of entries) this.write(key, value);
   }
 
-  /** `updater` is a function that returns the new value, or a record to merge into the current one. */
+  /** `update` is a function that returns the new value, or a record to merge into the current one. */
   updateState<K extends string>(
     key: K,
-    updater: ((current: ValueAt<Values, K>) => ValueAt<Values, K>) | Partial<ValueAt<Values, K>>,
+    update: ((current: ValueAt<Values, K>) => ValueAt<Values, K>) | Partial<ValueAt<Values, K>>,
   ): void {
     const current = this.getState(key);
-    const next = typeof updater === 'function' ? updater(current) : { ...(current as object), ...updater };
+    const next = typeof update === 'function' ? update(current) : { ...(current as object), ...update };
     this.setState(key, next as ValueAt<Values, K>);
   }
 
@@ -165,16 +165,16 @@ export class StateManager<Values extends object = Record<never, never>> {
   }
 
   async bootstrap(): Promise<void> {
-    this.started = true;
+    this.hasStarted = true;
   }
 
   async destroy(): Promise<void> {
-    this.started = false;
+    this.hasStarted = false;
     this.clear();
   }
 
   isStarted(): boolean {
-    return this.started;
+    return this.hasStarted;
   }
 
   private subscriptionsOf(key: string): Subscriptions {
@@ -196,8 +196,8 @@ export class StateManager<Values extends object = Record<never, never>> {
     this.values.set(key, value);
     const handlers = this.keySubscriptions.byKey.get(key);
     if (handlers) notify(handlers, value, oldValue, key, 'state change', key);
-    for (const [prefix, watchers] of [...this.subtreeSubscriptions.byKey]) {
-      if (key.startsWith(prefix)) notify(watchers, value, oldValue, key, 'prefix state change', prefix);
+    for (const [prefix, handlers] of [...this.subtreeSubscriptions.byKey]) {
+      if (key.startsWith(prefix)) notify(handlers, value, oldValue, key, 'prefix state change', prefix);
     }
   }
 }

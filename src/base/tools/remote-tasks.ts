@@ -13,7 +13,7 @@ export interface Connection {
 }
 
 /** The connection to a child process, or from one to its parent. Messages to a process that has ended are lost. */
-export const createConnection = (otherEnd: ChildProcess | NodeJS.Process): Connection => ({
+export const connectionTo = (otherEnd: ChildProcess | NodeJS.Process): Connection => ({
   postMessage: message =>
     otherEnd.connected && otherEnd.send?.(message as object, undefined, undefined, () => {}),
   on: (event, listener) => (otherEnd as ChildProcess).on(event, listener),

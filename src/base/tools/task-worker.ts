@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import type { Worker } from 'node:worker_threads';
-import { createConnection, RemoteTasks, type TaskContext, type TaskTable } from './remote-tasks';
+import { connectionTo, RemoteTasks, type TaskContext, type TaskTable } from './remote-tasks';
 
 /** A worker without a task for this long is ended, because it costs memory. */
 const IDLE_LIMIT_MS = 30_000;
@@ -66,7 +66,7 @@ export class TaskWorker<Tasks extends TaskTable> {
 
   private startWorker(): RunningWorker<Tasks> {
     const worker = this.createWorker();
-    const tasks = new RemoteTasks<Tasks>('terminate' in worker ? worker : createConnection(worker));
+    const tasks = new RemoteTasks<Tasks>('terminate' in worker ? worker : connectionTo(worker));
     const runningWorker = { worker, tasks };
     const handleEnd = (reason: string) => {
       if (this.runningWorker === runningWorker) this.runningWorker = undefined;

@@ -19,13 +19,13 @@ export async function asyncPool<Item, Result>(
   return Promise.all(pendingResults);
 }
 
-type ContainerStep = (bail: (error: unknown) => void) => boolean | Promise<boolean>;
+type RetriedStep = (bail: (error: unknown) => void) => boolean | Promise<boolean>;
 
 /**
  * Repeats a step until it returns true, gives up or has had all its attempts. The result is true in any case: callers
  * learn by other means how it went.
  */
-export async function handleRetryContainer(task: ContainerStep, maxReTry = 3): Promise<true> {
+export async function handleRetryContainer(task: RetriedStep, maxReTry = 3): Promise<true> {
   let reason: unknown = new Error('max retry done');
   let hasGivenUp = false;
   const giveUp = (error: unknown) => {

@@ -11,11 +11,11 @@ const { 'PC_BEFORECLASS_V2:hookFinished': hookFinished, ...utilities } = beforeC
 
 /** For the views over the home page. */
 class BeforeClassBVHybrid {
-  private stopHooks: Unsubscribe | undefined;
+  private stopHookReports: Unsubscribe | undefined;
   private stopUtilities: Unsubscribe | undefined;
 
   init(): void {
-    this.stopHooks ??= serve(
+    this.stopHookReports ??= serve(
       messages,
       { 'PC_BEFORECLASS_V2:hookFinished': hookFinished },
       {
@@ -36,8 +36,8 @@ class BeforeClassBVHybrid {
 
   /** Takes no more reports of hooks until the next `init`. The views can still read files and send requests. */
   destroy(): void {
-    this.stopHooks?.();
-    this.stopHooks = undefined;
+    this.stopHookReports?.();
+    this.stopHookReports = undefined;
   }
 }
 

@@ -21,7 +21,7 @@ interface FileListener {
   onEnd(file: TransferEnd): void;
   onError(): void;
 }
-interface FilePlace extends FileDownloadOptions {
+interface PlacedDownload extends FileDownloadOptions {
   folder: string;
 }
 export interface NotesRequest {
@@ -109,7 +109,7 @@ export class SingleFiles {
 
 /** Starts a download, and returns it so that it can be stopped. */
 function saveFile(
-  { url, folder, ...options }: FilePlace & { url: string },
+  { url, folder, ...options }: PlacedDownload & { url: string },
   listener: FileListener,
 ): Downloader {
   const download = new Downloader(url, folder, {
@@ -132,7 +132,7 @@ function saveFile(
 /**
  * Where a file goes. A page names a folder; a file's path counts only if the client has given it out for an installer.
  */
-function choosePlace(url: string, path = ''): FilePlace {
+function choosePlace(url: string, path = ''): PlacedDownload {
   if (path && path === readInstallerPath()) {
     installerByPage.url = url;
     return { folder: dirname(path), fileName: basename(path), ...createInstallerOptions() };

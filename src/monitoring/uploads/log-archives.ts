@@ -226,8 +226,8 @@ export class LoggerHelper {
     LogLogger.debug('开始上传日志');
     await this.pause(1000);
     const whenUploaded = retry(() => this._upload(zipPath), {
-      attempts: 3,
-      delay: failedCount => 1000 * 2 ** failedCount,
+      maxAttempts: 3,
+      delayMs: failedCount => 1000 * 2 ** failedCount,
     });
     await whenUploaded.catch(error => LogLogger.error('Upload failed after max retries', failureText(error)));
   }

@@ -42,8 +42,8 @@ export async function putObject(
   const { tmpSecretId, tmpSecretKey, sessionToken } = credentials;
   if (!tmpSecretId || !tmpSecretKey || !sessionToken) CosLog.error('Invalid COS credentials');
   const answer = await retry(() => putOnce(credentials, object), {
-    attempts: MAX_ATTEMPTS,
-    delay: RETRY_DELAY_MS,
+    maxAttempts: MAX_ATTEMPTS,
+    delayMs: RETRY_DELAY_MS,
   });
   if (answer.statusCode !== 200) CosLog.error(`上传Cos失败, 失败详情: ${answer.statusCode}`);
   return answer;

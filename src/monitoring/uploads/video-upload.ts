@@ -81,7 +81,7 @@ export async function saveFile(
     const webmPath = join(folder, `${crc32(buffer).toString(16)}-${name}`);
     const localPath = withExtension(webmPath, 'mp4');
     await mkdir(folder, { recursive: true });
-    await retry(() => writeWhole(webmPath, buffer), { attempts: 4 }).catch(error => {
+    await retry(() => writeWhole(webmPath, buffer), { maxAttempts: 4 }).catch(error => {
       CosLog.error(`文件写入失败: ${messageOf(error)}`);
       throw error;
     });

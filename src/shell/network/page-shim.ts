@@ -119,7 +119,7 @@ function installShim(
   };
   // Frames that a page creates from HTML text are noticed only after they have begun to load, but before the engine
   // refuses the address.
-  const mapSource = (frame: Element): void => {
+  const mapFrameAddress = (frame: Element): void => {
     const address = frame.getAttribute('src') ?? '';
     if (ownSchemeOrFilePattern.test(address))
       srcProperty.set!.call(frame, mapAddress(address, ownSchemeOrFilePattern));
@@ -128,8 +128,8 @@ function installShim(
     for (const { addedNodes } of changes) {
       for (const node of addedNodes) {
         if (!(node instanceof Element)) continue;
-        if (node.localName === 'iframe') mapSource(node);
-        else for (const frame of node.getElementsByTagName('iframe')) mapSource(frame);
+        if (node.localName === 'iframe') mapFrameAddress(node);
+        else for (const frame of node.getElementsByTagName('iframe')) mapFrameAddress(frame);
       }
     }
   });

@@ -27,7 +27,7 @@ export class AsyncQueue<T> {
     this.values.length = 0;
   }
 
-  fail(error: Error): void {
+  rejectWaiters(error: Error): void {
     this.clear();
     for (const { reject } of this.waiters.splice(0)) reject(error);
   }

@@ -210,7 +210,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
     setTimeout(() => (this.recentCrashCount -= 1), RECENT_CRASH_MS).unref();
     const error = new ShellError('crashed', 'the process of the window has gone');
     this.settleBegun(error);
-    this.newFrameIds.fail(error);
+    this.newFrameIds.rejectWaiters(error);
     this.whenReady = this.load(false, LOAD_LIMIT_AFTER_CRASH_MS);
     inBackground(this.whenReady);
     this.emit('crashed');

@@ -22,7 +22,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { PATIENCE } from '../../../driver/patience';
-import { createUpdateBundle, packageClientForHere } from '../../../scripts/installed-client';
+import { createUpdateBundle, packageClientForThisComputer } from '../../../scripts/installed-client';
 import { addPackageFile, peer } from '../../../service/peers/package-files';
 import { Service } from '../../../service/server';
 import { REPORT_FUNCTION } from '../../base/files/program-trial';
@@ -80,7 +80,7 @@ function createClient(appVersionCode: number, endScript = GOOD_START): string {
 beforeAll(async () => {
   await service.start();
   const origin = await service.openHost('secure', 0, true);
-  await packageClientForHere(join(root, 'program'), createClient(1));
+  await packageClientForThisComputer(join(root, 'program'), createClient(1));
   await cp(resourcesFolder, freshFolder, { recursive: true });
   url = origin + addPackageFile('update.zip', await createUpdateBundle(createClient(2))).path;
 }, 60_000 * PATIENCE);

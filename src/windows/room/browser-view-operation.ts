@@ -135,20 +135,20 @@ export class BrowserViewOperationService {
    */
   private async runOnView<T>(
     identifier: ViewIdentifier,
-    step: string,
+    logLabel: string,
     operation: (view: QELBrowserView) => T | Promise<T>,
   ): Promise<T | undefined> {
     try {
       const node = this.pool.get(identifier);
       if (!node) {
-        BvmLog.info(`${step}失败: ${JSON.stringify(identifier)} - 未找到对应BV`);
+        BvmLog.info(`${logLabel}失败: ${JSON.stringify(identifier)} - 未找到对应BV`);
         return undefined;
       }
       const result = await operation(node.bv);
-      BvmLog.debug(`${step}成功: ${JSON.stringify(identifier)}`);
+      BvmLog.debug(`${logLabel}成功: ${JSON.stringify(identifier)}`);
       return result;
     } catch (error) {
-      BvmLog.error(`${step}异常: ${JSON.stringify(identifier)} - ${error}`);
+      BvmLog.error(`${logLabel}异常: ${JSON.stringify(identifier)} - ${error}`);
       return undefined;
     }
   }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import {
   catalogueOf,
-  choiceOf,
+  clickActionOf,
   findCurrentPlace,
   framePartOf,
   itemMarkOf,
@@ -11,7 +11,7 @@ import {
 } from './catalogue';
 
 const SCENE = 4;
-const FRAME = 1;
+const FRAMED_ITEM = 1;
 const createVideo = (startTime: number, fields: MenuItem = {}): MenuItem => ({
   anchorType: 1,
   startTime,
@@ -48,9 +48,11 @@ test.each<[string, MenuOptions, [number, number]]>([
 });
 
 test('items between two scenes stand in one frame', () => {
-  const items = [SCENE, FRAME, FRAME, FRAME, SCENE, FRAME].map(dotType => ({ dotType }));
+  const items = [SCENE, FRAMED_ITEM, FRAMED_ITEM, FRAMED_ITEM, SCENE, FRAMED_ITEM].map(dotType => ({
+    dotType,
+  }));
   const parts = items.map((_, index) => framePartOf(items, index));
-  expect(parts.filter((_, index) => items[index]!.dotType === FRAME)).toEqual([
+  expect(parts.filter((_, index) => items[index]!.dotType === FRAMED_ITEM)).toEqual([
     'top',
     'middle',
     'bottom',
@@ -62,8 +64,8 @@ test.each([
   [[1, 1], 'finish'],
   [[1, 0], 'doing'],
   [[2, 2], 'undone'],
-])('a section whose items have the isUnLocked values %j is marked "%s"', (locks, mark) => {
-  expect(sectionMarkOf({ subDir: locks.map(isUnLocked => ({ isUnLocked })) })).toBe(mark);
+])('a section whose items have the isUnLocked values %j is marked "%s"', (unlockStates, mark) => {
+  expect(sectionMarkOf({ subDir: unlockStates.map(isUnLocked => ({ isUnLocked })) })).toBe(mark);
 });
 
 test('the last item of the lesson shows the trophy, and the current item the rocket if it is unlocked', () => {
@@ -95,5 +97,5 @@ test.each<[MenuItem, MenuOptions, string]>([
   [{ isUnLocked: 1, anchorType: 1, interactId: 7 }, { currentInteractId: 7 }, 'jump'],
   [{ isUnLocked: 2 }, {}, 'nothing'],
 ])('a click on the item %j in a menu with %j results in "%s"', (item, options, choice) => {
-  expect(choiceOf(item, options)).toBe(choice);
+  expect(clickActionOf(item, options)).toBe(choice);
 });

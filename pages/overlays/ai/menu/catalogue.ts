@@ -116,7 +116,7 @@ export function itemMarkOf(
 }
 
 /** What a click on an item does. */
-export function choiceOf(
+export function clickActionOf(
   { isUnLocked, anchorType, interactId }: MenuItem,
   { currentInteractId }: MenuOptions,
 ) {
