@@ -69,7 +69,7 @@ function startVersion(folder: string, script: string): void {
     console.error('the client does not load:', error);
     // A file may have been damaged on the disk since it was unpacked: the next start unpacks it again.
     const isDamaged = removeDamagedFiles(folder);
-    const refusal = findRefusalReason(error);
+    const refusal = findSystemFault(error);
     endTrial(isDamaged || refusal ? 'excused' : 'failed');
     const previousVersion =
       findFallbackProgram(programsFolder, folder) ??
@@ -78,7 +78,7 @@ function startVersion(folder: string, script: string): void {
       goBack(previousVersion, script, `it does not load: ${error}`);
     } catch (fallbackError) {
       console.error('nor does the version before:', fallbackError);
-      exitWithError(findRefusalReason(fallbackError) ?? 'damaged');
+      exitWithError(findSystemFault(fallbackError) ?? 'damaged');
     }
   }
 }
@@ -108,7 +108,7 @@ function prepareClient(): string {
   } catch (error) {
     console.error('the archive or the configuration can not be used:', error);
     return useShippedConfig(
-      folder ?? findFallbackProgram(programsFolder) ?? exitWithError(findRefusalReason(error) ?? 'damaged'),
+      folder ?? findFallbackProgram(programsFolder) ?? exitWithError(findSystemFault(error) ?? 'damaged'),
     );
   }
 }
@@ -121,7 +121,7 @@ function useShippedConfig(folder: string): string {
 }
 
 /** The reason, if the system would stop any version in the same way, for example because the disk is full. */
-function findRefusalReason(error: unknown): Reason | undefined {
+function findSystemFault(error: unknown): Reason | undefined {
   return REASONS_BY_CODE[(error as NodeJS.ErrnoException).code ?? ''];
 }
 

@@ -10,7 +10,7 @@ import { fileURLToPath } from 'node:url';
 import * as esbuild from 'esbuild';
 import { Data, NtExecutable, NtExecutableResource, Resource } from 'resedit';
 import type { RuntimeConfig } from '../src/config';
-import { PRODUCT } from '../src/shell/engine/product';
+import { PRODUCT_NAME } from '../src/shell/engine/product';
 import { fetchShippedNode, findNodeForHere } from './shipped-node';
 
 /** Node looks for a start script under this name, but only if the fuse, a text in its program, is followed by ":1". */
@@ -76,7 +76,7 @@ async function buildStartScript(
 }
 
 async function makeLinuxProgram(folder: string, nodePath: string, scriptPath: string): Promise<void> {
-  const programPath = join(folder, PRODUCT.toLowerCase());
+  const programPath = join(folder, PRODUCT_NAME.toLowerCase());
   await copyFile(nodePath, programPath);
   await chmod(programPath, 0o755);
   const injectorPath = join(root, 'node_modules/postject/dist/cli.js');
@@ -90,7 +90,7 @@ async function makeWindowsProgram(
   scriptPath: string,
   config: RuntimeConfig,
 ): Promise<void> {
-  const programPath = join(folder, `${PRODUCT}.exe`);
+  const programPath = join(folder, `${PRODUCT_NAME}.exe`);
   const programContent = await readFile(nodePath);
   programContent.write('1', programContent.indexOf(`${FUSE}:0`) + FUSE.length + 1);
   // Node's own signature isn't valid for the changed program.
@@ -116,10 +116,10 @@ async function describeProgram(
   Resource.IconGroupEntry.replaceIconsForResource(entries, 1, ENGLISH, icon);
   const [version] = Resource.VersionInfo.fromEntries(entries);
   const names = ['FileDescription', 'ProductName', 'InternalName', 'CompanyName', 'LegalCopyright'];
-  const texts = Object.fromEntries(names.map(name => [name, PRODUCT]));
+  const texts = Object.fromEntries(names.map(name => [name, PRODUCT_NAME]));
   version!.setStringValues(
     { lang: ENGLISH, codepage: 1200 },
-    { ...texts, OriginalFilename: `${PRODUCT}.exe` },
+    { ...texts, OriginalFilename: `${PRODUCT_NAME}.exe` },
   );
   const fullVersion = `${appVersion}.${appVersionCode}`;
   version!.setFileVersion(fullVersion, ENGLISH);

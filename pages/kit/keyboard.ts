@@ -41,10 +41,12 @@ export const vFocus: ObjectDirective<HTMLElement> = {
 export function keepFocusInside(event: KeyboardEvent): void {
   const dialog = event.currentTarget as HTMLElement;
   const focusable = [...dialog.querySelectorAll<HTMLElement>('a[href], button, input, select, textarea')];
-  const [last, next] = event.shiftKey ? [focusable[0], focusable.at(-1)] : [focusable.at(-1), focusable[0]];
-  if (document.activeElement !== last) return;
+  const [edgeElement, oppositeElement] = event.shiftKey
+    ? [focusable[0], focusable.at(-1)]
+    : [focusable.at(-1), focusable[0]];
+  if (document.activeElement !== edgeElement) return;
   event.preventDefault();
-  next?.focus();
+  oppositeElement?.focus();
 }
 
 /** Call it on "focusout": whether the focus has left the element that listens, and not only moved inside it. */

@@ -3,7 +3,7 @@ import { cp, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { DrivenClient } from '../../driver/client';
 import { isOnInternet } from '../../service/public-hosts';
-import { PRODUCT } from '../../src/shell/engine/product';
+import { PRODUCT_NAME } from '../../src/shell/engine/product';
 import { resourcePaths } from '../../src/update/hot/resources';
 import { APP_ROOT } from '../build';
 import { packageClientForThisComputer } from '../installed-client';
@@ -52,7 +52,10 @@ export class Installation {
   }
 
   start(env: NodeJS.ProcessEnv): DrivenClient {
-    const installedProgram = join(this.programFolder, isWindows ? `${PRODUCT}.exe` : PRODUCT.toLowerCase());
+    const installedProgram = join(
+      this.programFolder,
+      isWindows ? `${PRODUCT_NAME}.exe` : PRODUCT_NAME.toLowerCase(),
+    );
     const localFolder = join(this.folder, 'Local');
     const folderVariables = {
       XDG_CONFIG_HOME: localFolder,

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { click, drag, hover, swipe, typeText } from '../../driver/input';
-import { HOST_NAME } from '../../src/shell/engine/host-server';
+import { HOST_PAGE_HOSTNAME } from '../../src/shell/engine/host-server';
 import type { ShellPage } from '../../src/shell/pages/page';
 import type { Window, WindowEvents, WindowOptions } from '../../src/shell/types';
 import { createFolder, type RealShell, startRealShell } from '../support/real-shell';
@@ -57,7 +57,7 @@ test('windows that the wheel has zoomed have their usual size after the next sta
   const folder = createFolder();
   const profileFolder = join(folder, 'engine', 'Default');
   mkdirSync(profileFolder, { recursive: true });
-  const zoomed = { x: { [HOST_NAME]: { last_modified: '1', zoom_level: -1 } } };
+  const zoomed = { x: { [HOST_PAGE_HOSTNAME]: { last_modified: '1', zoom_level: -1 } } };
   writeFileSync(
     join(profileFolder, 'Preferences'),
     JSON.stringify({ partition: { per_host_zoom_levels: zoomed } }),

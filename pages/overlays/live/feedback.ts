@@ -59,7 +59,7 @@ interface Kind {
   isPlain?: boolean;
   isDark?: boolean;
 }
-export const KINDS: Partial<Record<number, Kind>> = {
+export const FEEDBACK_KINDS: Partial<Record<number, Kind>> = {
   [AnswerType.AnswerRight]: { skinKey: 'right', panelName: 'right', soundName: 'right' },
   [AnswerType.NotPartake]: { skinKey: 'noJoin', panelName: 'noJoin', soundName: 'noJoin' },
   [AnswerType.NotAnswer]: { skinKey: 'noJoin', panelName: 'noJoin', soundName: 'noJoin' },

@@ -79,7 +79,7 @@ export class OverlayRoot {
     this.listen();
     watch(() => this.commonUIQueue.number, this.onQueue);
     watch(() => this.showings.size + notices.openCount, this.closeViewWhenEmpty);
-    this.awaitCall();
+    this.closeUnlessCalled();
   }
 
   UIInject = (name: string, type: CommonUIType | '', params: unknown): void => {
@@ -207,10 +207,10 @@ export class OverlayRoot {
    * Closes the view if `UIInject` isn't called, because the classroom page has gone before that. A view that is kept ready
    * gets its name from the client only when an overlay needs it, so the time begins with the name.
    */
-  private awaitCall(wasNamed = false): void {
+  private closeUnlessCalled(wasNamed = false): void {
     this.closeTimer = setTimeout(() => {
       if (wasNamed) this.closeView();
-      else this.awaitCall(Boolean(this.host.__browserViewName__));
+      else this.closeUnlessCalled(Boolean(this.host.__browserViewName__));
     }, CALL_LIMIT_MS);
   }
 

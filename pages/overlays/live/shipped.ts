@@ -22,4 +22,4 @@ export async function loadShippedAnimation(name: string): Promise<VectorAnimatio
   }
 }
 
-export const shippedSound = (name: string): string | undefined => sounds[`./sounds/${name}.mp3`];
+export const getShippedSound = (name: string): string | undefined => sounds[`./sounds/${name}.mp3`];

@@ -4,7 +4,7 @@ import type { VodPlayerPage } from './vod-player-page';
 
 const STEP_SECONDS = 10;
 const HELD_STEP_SECONDS = 15;
-const SPACE_PAUSE_MS = 500;
+const MIN_SPACE_INTERVAL_MS = 500;
 const DIRECTIONS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1 };
 
 interface Needs {
@@ -28,7 +28,7 @@ export function useKeyboard({ page, isBusy, onKey }: Needs): void {
     onKey(event);
     const direction = DIRECTIONS[key];
     if (direction) page.keyboardSeek(direction * (repeat ? HELD_STEP_SECONDS : STEP_SECONDS));
-    if (key === ' ' && !repeat && performance.now() - spaceReleasedAt >= SPACE_PAUSE_MS) {
+    if (key === ' ' && !repeat && performance.now() - spaceReleasedAt >= MIN_SPACE_INTERVAL_MS) {
       page.resumeOrPause(!page.state.isPlay);
     }
   }

@@ -23,7 +23,7 @@ import { enterClass } from './class-and-quit';
 import { dir } from './file-primitives';
 import { type PageMethod, readRecord, readText } from './page-call';
 import { postForm } from './requests-for-pages';
-import { readSharedData, usePageFile } from './stored-for-pages';
+import { handlePageFileRequest, readSharedData } from './stored-for-pages';
 import { uploadPicture } from './uploads-for-pages';
 import { goBackOrClose, readSize, toggleMaximized } from './window-actions';
 
@@ -43,7 +43,7 @@ async function askExerciseBook(name: ExerciseBookMethod, page: Page, params: unk
   IpcLog.debug('v1', `${loggedName} result`, JSON.stringify(result));
   return result;
 }
-const onlyLogged: PageMethod = () => {};
+const ignoreCall: PageMethod = () => {};
 
 /** Maximises or restores the window. `log` writes a line whose text differs between the two kinds of pages. */
 export const createMaximizeMethod =
@@ -86,7 +86,7 @@ export const commonMethods = {
     if (window) window.page.zoomFactor = 1;
   },
   IsSupportEyepro: call => call.answer('RetIsSupportEyepro', { IsSupport: true, EyeState: true }),
-  onDragAreaMouse: onlyLogged,
+  onDragAreaMouse: ignoreCall,
 
   // home page and network
   AppLoadFail: ({ event }) => home.page?.showLoadFailure(event.page),
@@ -128,7 +128,7 @@ export const commonMethods = {
 
   // stored data
   FeStorageLocalData: call => {
-    const answer = usePageFile(call.args[0]);
+    const answer = handlePageFileRequest(call.args[0]);
     if (answer) call.answer(...answer);
   },
   QuerySharedData: call => call.answer('ReQuerySharedData', readSharedData()),
@@ -150,10 +150,10 @@ export const commonMethods = {
     const answer = (await uploadPicture(readText(call.args[0]))) ?? { errorN0: 2, mes: '上传接口报错' };
     call.answer('RetUploadPhotoToCDN', { strResponse: JSON.stringify(answer) });
   },
-  NeedUpdate: onlyLogged,
-  DevTestForce: onlyLogged,
-  SetTargetOrigin: onlyLogged,
-  upLoadPerformanceLog: onlyLogged,
+  NeedUpdate: ignoreCall,
+  DevTestForce: ignoreCall,
+  SetTargetOrigin: ignoreCall,
+  upLoadPerformanceLog: ignoreCall,
 
   // exercise book
   exerciseBookProgramList: createExerciseBookMethod('exerciseBookProgramList'),

@@ -13,7 +13,7 @@ import {
 } from '../../vocabulary/contracts/first-generation';
 import { DacetClientInvokeMethod, PAYLOAD_RULES } from '../../vocabulary/first-generation';
 import { DELEGATE_TEXTS } from './call-log';
-import { delegateMethods } from './delegate-methods';
+import { unisolatedMethods } from './delegate-methods';
 import type { PageCall } from './page-call';
 import { runMethod } from './run-method';
 
@@ -27,7 +27,7 @@ export function dispatch(event: MessageEvent, message: DelegateMessage): void {
   const [name, callerId] = message;
   if (!KNOWN_METHODS.has(name)) return;
   actionReport.mark('v1', name);
-  const method = delegateMethods[name as Method];
+  const method = unisolatedMethods[name as Method];
   if (!method) return;
   const row = METHODS_OF_OTHER_PAGES[name as Method] ?? METHOD_OF_MAIN_PAGES;
   const args = argumentsOf(message);

@@ -15,7 +15,7 @@ import { pingService, readSystemVersion } from './client-facts';
 import { answerAppDataFolder, commonMethods, createMaximizeMethod, createTintMethod } from './common-methods';
 import { openTarget, showTarget } from './desktop-actions';
 import { type PageMethod, readRecord, readText } from './page-call';
-import { cleanFolders, savePicture, saveScreenShot } from './pictures';
+import { cleanFolderNames, savePicture, saveScreenShot } from './pictures';
 import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs-for-pages';
 import { shareData } from './stored-for-pages';
 import { uploadFile, uploadMarkedPicture } from './uploads-for-pages';
@@ -31,7 +31,7 @@ const createProgramMethod =
     call.answer(`Re${name}`, true);
   };
 
-export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod>> = {
+export const unisolatedMethods: Partial<Record<DacetClientInvokeMethod, PageMethod>> = {
   ...commonMethods,
   TESTMETHOD: call => {
     reportTrialCall(call.event.page);
@@ -83,7 +83,7 @@ export const delegateMethods: Partial<Record<DacetClientInvokeMethod, PageMethod
 
   ScreenShot: async call => {
     const [path, ...corners] = call.args;
-    const screenShotPath = await cleanFolders(readText(path));
+    const screenShotPath = await cleanFolderNames(readText(path));
     const data = await saveScreenShot(call.window.page, screenShotPath, corners).catch(error => {
       IpcLog.error('v1', 'wrerr', error);
       return null;

@@ -30,7 +30,7 @@ const UNWANTED_CHARACTERS = new RegExp(`[\`~!@#$^&*()=|{}';,[\\].<>?${isWindows 
  * Folders that exist already keep their names, and so does the file. A name that would become empty becomes "_":
  * without that folder, a ".." after it would lead to another place.
  */
-export async function cleanFolders(path: string): Promise<string> {
+export async function cleanFolderNames(path: string): Promise<string> {
   const normalizedPath = normalize(path).replaceAll('\\', '/');
   // The drive, or the names of a server and its share: a school may keep the students' desktops there.
   const { root } = win32.parse(normalizedPath);

@@ -5,7 +5,7 @@ import { messageOf } from '../../base/tools/failures';
 import { isObject } from '../../base/tools/type-guards';
 import type { Fields } from '../../base/tools/urls';
 import { cookieRuleFor } from '../../network/rights';
-import { refuseHiddenNearby } from '../../network/rights/nearby';
+import { refuseLocalNetwork } from '../../network/rights/nearby';
 import type { MessageEvent } from '../../shell/types';
 import type { ProxiedForm, ProxiedRequest } from '../../vocabulary/contracts/second-generation';
 
@@ -14,7 +14,7 @@ const FORM_HEADERS = { 'Content-Type': 'application/x-www-form-urlencoded' };
 /** Posts a form, and resolves to the parsed response. `params` are the form's fields, or its body as finished text. */
 export async function postForm(sender: MessageEvent, url: string, params: unknown): Promise<unknown> {
   const body = isObject(params) ? (params as Fields) : String(params ?? '');
-  await refuseHiddenNearby(url);
+  await refuseLocalNetwork(url);
   const response = await netRequest(url, {
     method: 'POST',
     body,
@@ -44,7 +44,7 @@ export async function proxyForm(sender: MessageEvent, funcName: string, arg: Pro
 export async function proxyRequest(sender: MessageEvent, { url, type, params, headers }: ProxiedRequest) {
   try {
     IpcLog.info(url);
-    await refuseHiddenNearby(url);
+    await refuseLocalNetwork(url);
     const otherHeaders = Object.entries(headers ?? {}).filter(
       ([name]) => name.toLowerCase() !== 'content-type',
     );

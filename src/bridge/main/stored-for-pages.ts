@@ -6,14 +6,14 @@ import type { DacetClientListenMethod } from '../../vocabulary/first-generation'
 import { readRecord } from './page-call';
 
 /** False for the names of the client's own entries, which a page's file must not replace. */
-const isPageFile = (name: unknown): name is string =>
+const isPageFileName = (name: unknown): name is string =>
   typeof name === 'string' && name !== '' && !isClientsEntry(name);
 
 /** Reads, writes or deletes a page's file, which is an entry of the store. Returns the answer for the page, if any. */
-export function usePageFile(argument: unknown): [DacetClientListenMethod, unknown] | undefined {
+export function handlePageFileRequest(argument: unknown): [DacetClientListenMethod, unknown] | undefined {
   const request = readRecord(argument);
   const { type, name } = request;
-  if (!isPageFile(name)) return undefined;
+  if (!isPageFileName(name)) return undefined;
   switch (type) {
     case 'writefile':
       localData.set(name, request);

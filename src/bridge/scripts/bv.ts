@@ -4,7 +4,7 @@ import { TargetType } from '../../vocabulary/channels';
 import { createViewMedia } from '../page/media/view-media';
 import { EV2Client } from '../page/room/ev2-client';
 import { __liveNlogCompatible } from '../page/room/live-log';
-import { createHttpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
+import { createHttpEntries, loadRuntimeConfig, mountHostObject } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 import { hackH5PluginActionIfNotExist, type PluginPage } from '../page/room/plugin-actions';
 import {
@@ -16,7 +16,7 @@ import {
 
 const page = globalThis as unknown as PluginPage;
 
-void mount('bv', async () => {
+void mountHostObject('bv', async () => {
   const data = new PageData(port);
   const client = new EV2Client(port, data, TargetType.BV);
   Object.assign(page, { EV2Client: client, ...createHttpEntries(client) });

@@ -2,11 +2,11 @@
 import { port } from '../../shell/page';
 import { TargetType } from '../../vocabulary/channels';
 import { EV2Client } from '../page/room/ev2-client';
-import { createHttpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
+import { createHttpEntries, loadRuntimeConfig, mountHostObject } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 import { BvContainerManager, BvSignalManager, BvSignalPlayer } from '../page/room/signal-proxies';
 
-void mount('bw', async () => {
+void mountHostObject('bw', async () => {
   const data = new PageData(port);
   const client = new EV2Client(port, data, TargetType.BW);
   Object.assign(globalThis, { EV2Client: client, bwId: port.windowId, ...createHttpEntries(client) });

@@ -4,12 +4,12 @@ import { TargetType } from '../../vocabulary/channels';
 import { DacetClient } from '../page/dacet-client';
 import type { FrameScope } from '../page/reply-routing';
 import { EV2Client } from '../page/room/ev2-client';
-import { createHttpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
+import { createHttpEntries, loadRuntimeConfig, mountHostObject } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 
 const page = globalThis as unknown as FrameScope;
 
-void mount('bw', async () => {
+void mountHostObject('bw', async () => {
   const data = new PageData(port);
   const client = new EV2Client(port, data, TargetType.BW);
   Object.assign(page, {

@@ -7,7 +7,7 @@ import type { Transferable } from '../../shell/types';
 import { TargetType } from '../../vocabulary/channels';
 import type { containerMessages, HookReport } from '../../vocabulary/contracts/second-generation';
 import { EV2Client } from '../page/room/ev2-client';
-import { mount } from '../page/room/mount';
+import { mountHostObject } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 import { BvSignalManager, BvSignalPlayer } from '../page/room/signal-proxies';
 import { toTypedPort } from '../page/typed-port';
@@ -25,7 +25,7 @@ const BaseCasePageBridge = {
   hookFinished: (report: HookReport) => send('hookFinished', report),
 };
 
-void mount('containerTestBridge', () => {
+void mountHostObject('containerTestBridge', () => {
   const data = new PageData(port);
   const client = new EV2Client(port, data, TargetType.BV);
   Object.assign(globalThis, { EV2Client: client });

@@ -6,7 +6,7 @@ import { OSKAL_KEY } from '../../vocabulary/switches';
 import { createPlayers } from '../page/media/players';
 import type { PageStore } from '../page/page-store';
 import { EV2Client } from '../page/room/ev2-client';
-import { mount } from '../page/room/mount';
+import { mountHostObject } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 
 /** The player's switches; one that was never stored is off. */
@@ -17,7 +17,7 @@ const SWITCH_KEYS = [
   OSKAL_KEY.JORN_NEWPLAYER_CACHE,
 ];
 
-void mount('bw', () => {
+void mountHostObject('bw', () => {
   const data = new PageData(port);
   const { system, monitor, invokeMethod } = new EV2Client(port, data, TargetType.BW);
   const extInfo = readLesson(data.store, new URLSearchParams(location.search));

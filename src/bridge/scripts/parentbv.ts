@@ -5,7 +5,7 @@ import { DacetClient } from '../page/dacet-client';
 import type { FrameScope } from '../page/reply-routing';
 import { EV2Client } from '../page/room/ev2-client';
 import { __liveNlogCompatible } from '../page/room/live-log';
-import { createHttpEntries, loadRuntimeConfig, mount } from '../page/room/mount';
+import { createHttpEntries, loadRuntimeConfig, mountHostObject } from '../page/room/mount';
 import { PageData } from '../page/room/page-data';
 import { hackH5PluginActionIfNotExist, type PluginPage } from '../page/room/plugin-actions';
 import { BvContainerManager, BvSignalManager, BvSignalPlayer } from '../page/room/signal-proxies';
@@ -13,7 +13,7 @@ import { createWatchedClient } from '../page/room/watched-client';
 
 const page = globalThis as unknown as PluginPage & FrameScope;
 
-void mount('parentbv', async () => {
+void mountHostObject('parentbv', async () => {
   const data = new PageData(port);
   const client = new EV2Client(port, data, TargetType.BV);
   const reportedMembers: Record<string, 1> = {};

@@ -25,7 +25,7 @@ import { showHome } from '../rooms/home-return';
 import { SPLASH_AFTER_MS } from '../rooms/launch-splash';
 import { roomManager } from '../rooms/offline-room';
 import { goClassRoomV1 } from '../rooms/older-classroom';
-import { type Refusal, refuse, showWaitNotice } from '../rooms/refusals';
+import { type Refusal, refuseEntry, showWaitNotice } from '../rooms/refusals';
 import {
   chooseRoad,
   type GoClassRoomArgs,
@@ -86,7 +86,7 @@ export class GoClassRoomEntry {
       // The class goes on.
       return GoClassRoomLog.error('switchRoom error no arg: ', list);
     }
-    if (!request) return refuse('request');
+    if (!request) return refuseEntry('request');
     const roomKey = request.urlArguments.lessonId ?? JSON.stringify(request.options);
     if (roomKey === this.pendingRequest?.roomKey) return GoClassRoomLog.info('going there already', roomKey);
     const pendingRequest = { roomKey };
@@ -95,7 +95,7 @@ export class GoClassRoomEntry {
       await this.enterRoom(list, request, stages);
     } catch (error) {
       GoClassRoomLog.error('进教室异常', error);
-      if (!activeRoom.isOpen) refuse('window');
+      if (!activeRoom.isOpen) refuseEntry('window');
     } finally {
       if (this.pendingRequest === pendingRequest) this.pendingRequest = undefined;
     }
@@ -127,7 +127,7 @@ export class GoClassRoomEntry {
       }
       doubleCloud.removeCourseRules();
       await EV2AppInit.closePreparedWindow();
-      return refuse(refusal);
+      return refuseEntry(refusal);
     }
     this.open(request, road);
     const { roomType } = road;

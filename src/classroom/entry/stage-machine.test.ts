@@ -51,7 +51,7 @@ test('of two requests to go to class in the same turn only the first is carried 
 });
 
 test('after a crash the same class is entered again, unless it has died as soon as it opened', async () => {
-  const refuse = vi.spyOn(refusals, 'refuse').mockReturnValue();
+  const refuse = vi.spyOn(refusals, 'refuseEntry').mockReturnValue();
   await manager.entryHandle(IEntryEnum.GoClassRoomEntry, ROOM_REQUEST);
   manager.stage(IAPPStageEnum.APP_ENTER_ROOM, { goClassRoomOpt: ROOM_REQUEST });
   const crash = () => {

@@ -8,7 +8,7 @@ import { application } from '../../shell';
 import { ExitRoomType, IAPMToolPointName, IAPPStageEnum, IEntryEnum, type RoomType } from '../../vocabulary';
 import { activeRoom } from '../rooms/active-room';
 import { displayAwake } from '../rooms/display-awake';
-import { refuse, showWaitNotice } from '../rooms/refusals';
+import { refuseEntry, showWaitNotice } from '../rooms/refusals';
 import { isHomeAlone, lostClass } from './lost-class';
 
 const Event = IAppGlobalEventEnumV2;
@@ -185,7 +185,7 @@ export class AppBusinessManager implements Stages {
   private async enterAgain(): Promise<void> {
     if (await this.goToClass(this.contextData.goClassRoomOpt)) return;
     await activeRoom.leave();
-    refuse('lost');
+    refuseEntry('lost');
   }
 
   /** True when the interval has passed since the event. A clock that was set back must not lock the student out. */

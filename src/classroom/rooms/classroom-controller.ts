@@ -11,9 +11,9 @@ import { activeRoom } from './active-room';
 import { displayAwake } from './display-awake';
 import { lectureActionBus } from './lecture-action-bus';
 import type { MainWindow } from './main-window';
-import { refuse, showBrokenRequest } from './refusals';
+import { refuseEntry, showBrokenRequest } from './refusals';
 import type { RoomOptions } from './room-request';
-import { reveal, showNextRoom } from './room-reveal';
+import { revealRoom, showNextRoom } from './room-reveal';
 import { openRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 import { upcalls } from './upcalls';
@@ -50,7 +50,7 @@ class ClassroomController {
       this.initAll(enter, roomConfig);
     } catch (error) {
       EV2AppInitLog.error('initALL', error);
-      refuse('window');
+      refuseEntry('window');
     }
     roomControllerEvent.emit('GoClassRoom');
   }
@@ -77,7 +77,7 @@ class ClassroomController {
     const window = this.prepareWindow(roomConfig);
     const mainWindow = this.preparedWindow;
     this.preparedWindow = undefined;
-    if (!mainWindow || !window) return void refuse('window');
+    if (!mainWindow || !window) return void refuseEntry('window');
     this.mainManager = mainWindow;
     mixRoomDataInit(mainWindow, window);
     // An older classroom calls the older host object, and so do views that other views have opened.
@@ -87,7 +87,7 @@ class ClassroomController {
       window,
       () => mainWindow.browserViews[BrowserViewNameAlias.ROOM]?.bv.page ?? window.page,
     );
-    reveal(mainWindow, window, url);
+    revealRoom(mainWindow, window, url);
     displayAwake.start();
     behaviorLog.openListenTask(mainWindow);
   }

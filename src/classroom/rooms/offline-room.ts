@@ -9,7 +9,7 @@ import { bizTypeOf } from './biz-line';
 import { displayAwake } from './display-awake';
 import { replaceHome } from './home-return';
 import { roomLaunch } from './launch-splash';
-import { refuse, showBrokenRequest } from './refusals';
+import { refuseEntry, showBrokenRequest } from './refusals';
 import { openPage } from './room-page';
 import type { RoomOptions } from './room-request';
 import { showWithPage } from './room-reveal';
@@ -32,7 +32,7 @@ export class RoomManager {
     if (!path) return void showBrokenRequest('进教室参数异常，请退出重新进入！');
     const mainWindow = openRoomWindow('offlineBwBridge');
     const window = mainWindow?.currentWindow;
-    if (!mainWindow || !window) return void refuse('window');
+    if (!mainWindow || !window) return void refuseEntry('window');
     mixRoomDataInit(mainWindow, window);
     this.watch(window);
     activeRoom.enter(window);

@@ -23,7 +23,7 @@ import { roomLaunch } from './launch-splash';
 import { isLoadReplaced } from './main-window';
 import { interceptOfflineURL, needsShippedPage } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
-import { refuse } from './refusals';
+import { refuseEntry } from './refusals';
 import { followPage } from './room-page';
 import { backgroundOf, showWithPage } from './room-reveal';
 import { upcalls } from './upcalls';
@@ -51,7 +51,7 @@ export function goClassRoomV1(address: string): void {
       '被拒绝的教室地址',
       address,
     );
-    return void refuse('window');
+    return void refuseEntry('window');
   }
   let window: Window | undefined;
   try {
@@ -70,7 +70,7 @@ export function goClassRoomV1(address: string): void {
   } catch (error) {
     GoClassRoomLog.error('[三分屏教室]', error);
     window?.destroy();
-    refuse('window');
+    refuseEntry('window');
   }
 }
 
@@ -162,7 +162,7 @@ function watchPage(window: Window, url: string): void {
     lostAt = performance.now();
     if (!isRepeated) return inBackground('older classroom', load(window, url));
     window.close();
-    refuse('lost');
+    refuseEntry('lost');
   });
 }
 

@@ -19,7 +19,7 @@ const REASONS = {
 export type Refusal = keyof typeof REASONS;
 
 /** Shows the home page, whatever was on the screen before, and tells the student why the class can't be entered. */
-export function refuse(reason: Refusal): void {
+export function refuseEntry(reason: Refusal): void {
   const { logText, sentence } = REASONS[reason];
   GoClassRoomLog.error('goClassRoom error: ', logText);
   showHome();

@@ -4,7 +4,7 @@ import { activeRoom } from './active-room';
 import { askStudent } from './ask-student';
 import type { MainWindow } from './main-window';
 import { followPage, openPage } from './room-page';
-import { reveal } from './room-reveal';
+import { revealRoom } from './room-reveal';
 
 vi.mock('./ask-student', () => ({ askStudent: vi.fn(async () => false) }));
 
@@ -53,7 +53,7 @@ test('a classroom that reloads right after it appeared, and fails, asks the stud
   const mainWindow = { loadURL: async () => true } as unknown as MainWindow;
   const [window, view] = [new FakeWindow(), new FakeView()];
   const { page } = view;
-  reveal(mainWindow, window, 'https://service/room');
+  revealRoom(mainWindow, window, 'https://service/room');
   window.addView(view);
   let hasFailed = false;
   page.answer = code => (code.includes('responseStatus') ? hasFailed : true);

@@ -28,7 +28,7 @@ function coverLater(window: Window, cover: () => void, afterMs = SPLASH_AFTER_MS
 }
 
 /** Brings a room into sight with its page, and offers a way out of one that doesn't come or hangs. */
-export function reveal(mainWindow: MainWindow, window: Window, url: string): void {
+export function revealRoom(mainWindow: MainWindow, window: Window, url: string): void {
   const show = () => {
     showRoomWindow(window);
     roomLaunch.destroy();

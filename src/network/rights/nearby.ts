@@ -22,7 +22,7 @@ export const isUnverifiedHost = (address: string): boolean =>
  * Rejects when the host's name resolves to this computer or to one around it. For requests that the main process
  * makes in the place of a page, which may be a stranger's.
  */
-export async function refuseHiddenNearby(address: string): Promise<void> {
+export async function refuseLocalNetwork(address: string): Promise<void> {
   if (isUnverifiedHost(address) && (await resolvesNearby(address)))
     throw new Error(
       `net::ERR_BLOCKED_BY_CLIENT: ${new URL(address).host} leads to this computer or around it`,

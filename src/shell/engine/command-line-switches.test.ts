@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { Switches } from './command-line-switches';
-import { merge } from './profile';
+import { mergeRecords } from './profile';
 
 test('lists of one switch are joined, other values replaced', () => {
   const switches = new Switches().add('disable-features', 'A,B').add('lang', 'en').add('mute');
@@ -14,7 +14,7 @@ test('lists of one switch are joined, other values replaced', () => {
 test('settings are merged into those that the browser has written', () => {
   const storedValues = { profile: { name: 'x', values: { a: 1 } }, list: [1, 2] };
   const settings = { profile: { values: { b: 2 } }, list: [3] };
-  expect(merge(storedValues, settings)).toEqual({
+  expect(mergeRecords(storedValues, settings)).toEqual({
     profile: { name: 'x', values: { a: 1, b: 2 } },
     list: [3],
   });

@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net';
  * A host that every browser resolves to this machine, and whose site no page shares. Never rename it: the browser keeps
  * what pages store by the site around them, so students would lose all of that.
  */
-export const HOST_NAME = 'window.localhost';
+export const HOST_PAGE_HOSTNAME = 'window.localhost';
 const LOOPBACK = '127.0.0.1';
 
 export interface HostServer {
@@ -30,14 +30,14 @@ export async function serveHostPage(html: string): Promise<HostServer> {
   server.listen(0, LOOPBACK).unref();
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
-  const address = `http://${HOST_NAME}:${port}${path}`;
+  const address = `http://${HOST_PAGE_HOSTNAME}:${port}${path}`;
   return {
     address,
     switches: [
       ['app', address],
-      ['proxy-bypass-list', HOST_NAME],
+      ['proxy-bypass-list', HOST_PAGE_HOSTNAME],
       // Browsers try "::1" first, where a program of another user could listen at the same port, and fill our windows.
-      ['host-resolver-rules', `MAP ${HOST_NAME} ${LOOPBACK}`],
+      ['host-resolver-rules', `MAP ${HOST_PAGE_HOSTNAME} ${LOOPBACK}`],
     ],
     close() {
       server.close();

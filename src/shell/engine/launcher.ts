@@ -10,9 +10,9 @@ import { crashFolderOf } from './crashed-helpers';
 import { hasDisplay } from './display';
 import type { EngineOptions, RunningEngine } from './engine-start';
 import { findBrowser, findBrowserBinary } from './find-browser';
-import { HOST_NAME, serveHostPage } from './host-server';
-import { PRODUCT } from './product';
-import { merge, prepareProfile } from './profile';
+import { HOST_PAGE_HOSTNAME, serveHostPage } from './host-server';
+import { PRODUCT_NAME } from './product';
+import { mergeRecords, prepareProfile } from './profile';
 import { X11Desktop } from './x11-desktop';
 
 const CLOSE_LIMIT_MS = 5000;
@@ -26,7 +26,7 @@ const ALLOW = 1;
  */
 const PERMISSIONS = ['clipboard'];
 const RECORDER_PERMISSIONS = ['media_stream_camera', 'media_stream_mic'];
-const ALLOWED_ON_HOST_PAGES = { [`http://${HOST_NAME},*`]: { setting: ALLOW } };
+const ALLOWED_ON_HOST_PAGES = { [`http://${HOST_PAGE_HOSTNAME},*`]: { setting: ALLOW } };
 /** Written exactly as the browser stores them. Otherwise the client would rewrite the browser's file before each start. */
 const PREFERENCES = {
   // The browser would show a torn part of its toolbar over the page when a download begins.
@@ -102,7 +102,7 @@ async function launch(
   options: EngineOptions,
   hostPageHtml: string,
 ): Promise<BrowserProcess> {
-  prepareProfile(options.profileFolder, merge(PREFERENCES, options.preferences), options.localState);
+  prepareProfile(options.profileFolder, mergeRecords(PREFERENCES, options.preferences), options.localState);
   const isRoot = process.getuid?.() === 0;
   const switches = createShellSwitches(
     options.profileFolder,
@@ -114,7 +114,7 @@ async function launch(
   else switches.remove('no-sandbox');
 
   // Else docks and task bars of Linux show the browser's name and icon.
-  if (process.platform === 'linux') switches.add('class', PRODUCT);
+  if (process.platform === 'linux') switches.add('class', PRODUCT_NAME);
   const hostServer = await serveHostPage(hostPageHtml);
   switches.addAll(hostServer.switches);
   const child = spawn(findBrowserBinary(browserPath), switches.toArguments(), {

@@ -22,7 +22,7 @@ export function prepareProfile(
 /** On Windows, "Local State" has the key to all cookies. So it is replaced in one step, and never while it is locked. */
 function mergeInto(path: string, values: Record<string, unknown>): void {
   const currentValues = readJsonRecord(path);
-  const newValues = merge(currentValues, values);
+  const newValues = mergeRecords(currentValues, values);
   if (JSON.stringify(currentValues) === JSON.stringify(newValues)) return;
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(`${path}.new`, JSON.stringify(newValues), { flush: true });
@@ -43,13 +43,13 @@ function readJsonRecord(path: string): Record<string, unknown> {
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-export function merge(
+export function mergeRecords(
   base: Record<string, unknown>,
   changes: Record<string, unknown>,
 ): Record<string, unknown> {
   const result = { ...base };
   for (const [key, value] of Object.entries(changes)) {
-    result[key] = isRecord(value) && isRecord(base[key]) ? merge(base[key], value) : value;
+    result[key] = isRecord(value) && isRecord(base[key]) ? mergeRecords(base[key], value) : value;
   }
   return result;
 }

@@ -1,7 +1,7 @@
 import { promisify } from 'node:util';
 import type { Client, Display, DisplayEvent } from 'x11';
 import { inBackground } from '../tools/in-background';
-import { HOST_NAME } from './host-server';
+import { HOST_PAGE_HOSTNAME } from './host-server';
 
 const ANY_TYPE = 0;
 /** The event mask with which a message to the root window reaches the window manager. */
@@ -112,7 +112,7 @@ export class X11Desktop {
   /** Finds out by its class whether a new window is one of the browser's. */
   private async checkClass(windowId: number): Promise<void> {
     const className = (await this.readProperty(windowId, 'WM_CLASS')).toString();
-    if (className.startsWith(HOST_NAME)) {
+    if (className.startsWith(HOST_PAGE_HOSTNAME)) {
       this.newWindowIds.add(windowId);
       this.client.ChangeWindowAttributes(windowId, { overrideRedirect: 1 });
     } else if (className) this.client.ChangeWindowAttributes(windowId, { eventMask: EVENT_MASKS.none });

@@ -51,7 +51,7 @@ const takesSecureCookies = ({ protocol, hostname }: URL) =>
   protocol === 'https:' || /(^|\.)localhost$|^127\./.test(hostname);
 
 /** The engine deletes a cookie whose time has passed. */
-export const PAST = 1;
+export const PAST_DATE = 1;
 
 /**
  * The expiry date of a cookie, corrected by the difference between the server's clock and ours, as browsers do it. On a
@@ -61,7 +61,7 @@ function expiryOf(cookie: CookieLine, sentAt = ''): { expires?: number } {
   const expiryMs = cookie.expiryTime();
   if (expiryMs === undefined || expiryMs === Number.POSITIVE_INFINITY) return {};
   const clockAheadMs = cookie.maxAge === null ? Date.now() - Date.parse(sentAt) : 0;
-  return { expires: Math.max(PAST, (expiryMs + (clockAheadMs || 0)) / 1000) };
+  return { expires: Math.max(PAST_DATE, (expiryMs + (clockAheadMs || 0)) / 1000) };
 }
 
 const SAME_SITE_FROM_ENGINE = { None: 'no_restriction', Lax: 'lax', Strict: 'strict' } as const;
@@ -104,7 +104,7 @@ export function toEngineCookie({
     ...cookie,
     ...(domain && { domain: `.${domain.replace(/^\./, '')}` }),
     ...(sameSite && { sameSite: SAME_SITE_TO_ENGINE[sameSite] }),
-    ...(expirationDate !== undefined && { expires: Math.max(PAST, expirationDate) }),
+    ...(expirationDate !== undefined && { expires: Math.max(PAST_DATE, expirationDate) }),
   };
 }
 

@@ -10,7 +10,7 @@ import {
   fromEngineCookie,
   isInDomain,
   isSentTo,
-  PAST,
+  PAST_DATE,
   parseCookieLine,
   toEngineCookie,
 } from './cookie-rules';
@@ -55,7 +55,7 @@ export class CookieStore implements Cookies {
     const expiredCookies = cookies.flatMap(({ name, value, domain, path, sourceScheme }) => {
       const url = `http://${domain.replace(/^\./, '')}${path}`;
       const mayBeForged = sourceScheme === 'NonSecure' && this.isForgeable(url);
-      return mayBeForged ? { name, value, domain, path, url, expires: PAST } : [];
+      return mayBeForged ? { name, value, domain, path, url, expires: PAST_DATE } : [];
     });
     // One by one, because the engine refuses a whole list for one cookie in it.
     await Promise.allSettled(
@@ -88,7 +88,7 @@ export class CookieStore implements Cookies {
     const expiredCookies = cookies.map(cookie => ({
       ...toEngineCookie({ ...cookie, url }),
       domain: cookie.domain,
-      expires: PAST,
+      expires: PAST_DATE,
     }));
     await this.callEngine('Storage.setCookies', { cookies: expiredCookies });
   }
@@ -117,7 +117,7 @@ export class CookieStore implements Cookies {
       ...change,
       value: `${value}`,
     }));
-    const removal = { ...change, value: '', expires: PAST };
+    const removal = { ...change, value: '', expires: PAST_DATE };
     await this.callEngine('Storage.setCookies', { cookies: [...changes, removal] });
   }
 

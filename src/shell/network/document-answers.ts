@@ -1,4 +1,4 @@
-import { HOST_NAME } from '../engine/host-server';
+import { HOST_PAGE_HOSTNAME } from '../engine/host-server';
 import type { EngineSession } from '../engine/session';
 import { schemeOf } from './address-map';
 import { asAttachment, type HeaderList, MAX_DOCUMENT_BYTES, readDocumentHeaders } from './document-headers';
@@ -78,7 +78,7 @@ export class DocumentAnswers {
     // A nested frame has the permissions that the page around it passes on.
     const isNested = details?.resourceType === 'subFrame';
     // The host page needs all permissions, because frames can't have one that the page around them lacks.
-    const isHostPage = new URL(request.url).hostname === HOST_NAME;
+    const isHostPage = new URL(request.url).hostname === HOST_PAGE_HOSTNAME;
     if (isNested || isHostPage || this.parts.isOwnPage(url)) return responseHeaders;
     // The engine reads all lines as one, and ignores it if any of them is invalid.
     const otherHeaders = responseHeaders.filter(h => h.name.toLowerCase() !== 'permissions-policy');

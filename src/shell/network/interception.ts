@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import { HOST_NAME } from '../engine/host-server';
+import { HOST_PAGE_HOSTNAME } from '../engine/host-server';
 import type { EngineSession } from '../engine/session';
 import { within } from '../tools/time-limit';
 import type { Page, RequestDetails } from '../types';
@@ -293,7 +293,7 @@ export class Interception {
       return BLOCK;
     if (event.resourceType !== 'Document') {
       if (!isServiceWorker(session) || !forbidsFraming(responseHeaders)) return CONTINUE;
-      return answerWith(status, addFrameAncestor(`http://${HOST_NAME}:*`, responseHeaders));
+      return answerWith(status, addFrameAncestor(`http://${HOST_PAGE_HOSTNAME}:*`, responseHeaders));
     }
     return this.documentAnswers.decide(session, event, openRequest);
   }

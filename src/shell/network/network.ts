@@ -1,4 +1,4 @@
-import { HOST_NAME } from '../engine/host-server';
+import { HOST_PAGE_HOSTNAME } from '../engine/host-server';
 import type { Engine } from '../engine/session';
 import type { HttpRequest, HttpResponse, Network, OwnPages, RequestDetails } from '../types';
 import { type AddressMap, addressMap } from './address-map';
@@ -80,7 +80,7 @@ export class ShellNetwork implements Network {
           content_settings: {
             exceptions: {
               // Allows cookies in all frames of the host page, also where an administrator blocks third-party cookies.
-              cookies: { [`*,http://${HOST_NAME}`]: { setting: 1 } },
+              cookies: { [`*,http://${HOST_PAGE_HOSTNAME}`]: { setting: 1 } },
               // The browser asks before a page saves a second file by itself, and saves no other until it has an answer.
               automatic_downloads: allowedToService,
               // The browser can't ask for a frame whether that may show notifications.

@@ -34,9 +34,9 @@ test("a page's last requests are known as its own when its frame shows the next 
   const show = (url: string, processId: string) => {
     events.emit('Page.frameNavigated', { frame: { id: 'page', parentId: 'window', url } });
     // The next page's own first requests may be paused before this.
-    const urlsBefore = frames.findFormerUrlsOfProcess('page', `${processId}.1`);
+    const urlsBefore = frames.findFormerUrlsForRequest('page', `${processId}.1`);
     events.emit('Network.requestWillBeSent', { requestId: `${processId}.1` });
-    return [urlsBefore, frames.findFormerUrlsOfProcess('page', `${processId}.2`)];
+    return [urlsBefore, frames.findFormerUrlsForRequest('page', `${processId}.2`)];
   };
   const noUrls = [[], []];
   expect(show('https://stranger.test/', '7')).toEqual(noUrls);
@@ -45,7 +45,7 @@ test("a page's last requests are known as its own when its frame shows the next 
   expect(show('data:text/html,wait', '8')).toEqual(noUrls);
   expect(show('https://pay.school.test/', '8')).toEqual(noUrls);
   expect(show('https://school.test/', '8')).toEqual(noUrls);
-  expect(['page', 'inner'].map(id => frames.findFormerUrlsOfProcess(id, '7.3'))).toEqual([
+  expect(['page', 'inner'].map(id => frames.findFormerUrlsForRequest(id, '7.3'))).toEqual([
     ['https://stranger.test/'],
     ['https://stranger.test/'],
   ]);

@@ -170,7 +170,7 @@ export class OpenFrames {
    * request comes: the engine may report a page's last requests when the frame already shows the next one. Pages of the site
    * that is shown now don't count, because they share its process.
    */
-  findFormerUrlsOfProcess(id: string, requestId: string | undefined, shownUrl = this.urlOf(id)): string[] {
+  findFormerUrlsForRequest(id: string, requestId: string | undefined, shownUrl = this.urlOf(id)): string[] {
     const processId = processIdOf(requestId);
     const frame = this.frames.get(id);
     if (!processId || !frame || processId === this.processIds.get(frame.session)) return [];
@@ -179,7 +179,7 @@ export class OpenFrames {
     );
     return [
       ...leftPages.map(({ url }) => url),
-      ...this.findFormerUrlsOfProcess(frame.parentId, requestId, shownUrl),
+      ...this.findFormerUrlsForRequest(frame.parentId, requestId, shownUrl),
     ];
   }
 

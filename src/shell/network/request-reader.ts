@@ -69,7 +69,7 @@ export class RequestReader {
     const { frames } = this.parts.finder;
     const isDocument = event.resourceType === 'Document';
     const leftUrls = isOfShownPage(event)
-      ? frames.findFormerUrlsOfProcess(event.frameId, event.networkId)
+      ? frames.findFormerUrlsForRequest(event.frameId, event.networkId)
       : frames.findFormerUrls(event.frameId, this.workerStarts.get(session));
     // Until the engine announces a frame's next page, a request may come from either of the two. If one is a stranger's, it
     // counts as the sender, and the other as a page around it. Only links are sure to be the shown page's.

@@ -1,4 +1,4 @@
-import { PRODUCT } from '../engine/product';
+import { PRODUCT_NAME } from '../engine/product';
 import { BROWSER_HABITS_SCRIPT } from '../in-page/browser-habits';
 import { TYPING_KEY } from '../in-page/focus-guard';
 import { LEAVE_MESSAGE } from '../in-page/full-screen';
@@ -70,7 +70,7 @@ export const beginScript = (titleEnd: string): string => `${HOST_GLOBAL}.begin('
 
 /** The page of a window: nothing but frames, one for the window's own page and one for each view over it. */
 export const createHostPageHtml = (): string => `<!doctype html>
-<meta charset="utf-8"><title>${PRODUCT}</title><link rel="icon" href="data:,">
+<meta charset="utf-8"><title>${PRODUCT_NAME}</title><link rel="icon" href="data:,">
 <style>
 html, body { margin: 0; height: 100%; overflow: hidden; user-select: none; }
 /* Not "hidden": a page that focuses a field beyond the window's edge would scroll the whole window. */

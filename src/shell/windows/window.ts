@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { extname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Events, type Unsubscribe } from '../../vocabulary/emitter';
-import { PRODUCT } from '../engine/product';
+import { PRODUCT_NAME } from '../engine/product';
 import type { ShellPage } from '../pages/page';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
@@ -107,7 +107,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.isRevealed = owner.isHeadless;
     this.isResizable = options.resizable ?? true;
     this.isMovable = options.movable ?? true;
-    this.title = options.title ?? PRODUCT;
+    this.title = options.title ?? PRODUCT_NAME;
     this.backgroundColor = options.backgroundColor ?? (options.transparent ? 'transparent' : 'white');
     this.iconPath = options.icon ?? '';
     this.mode = new ModeHistory(options.fullscreen ? 'fullscreen' : 'normal');

@@ -4,7 +4,7 @@ import { messageOf } from '../../base/tools/failures';
 import { isDiskFull } from '../../downloads/transfer-records';
 import { diffMd5 } from './check-bundle';
 import type { HotUpdateError } from './hot-update-error';
-import { remove } from './remove';
+import { removeIfPossible } from './remove';
 import { replaceArchive } from './replace-archive';
 import { type HotUpdateResult, resourcePaths, toJsonText } from './resources';
 import { WorkerLog } from './worker-log';
@@ -21,7 +21,7 @@ export async function finishHotUpdate(folder: string): Promise<void> {
   const log = new WorkerLog();
   const failureFields = await putInPlace(folder, log);
   // Deleted after a failure too, because otherwise every start would try it again.
-  await remove(staged, log);
+  await removeIfPossible(staged, log);
   // The next client may have read the result by now.
   if (!existsSync(resultPath)) return;
   const result = (await readJSON(resultPath)) as HotUpdateResult;

@@ -4,7 +4,7 @@ import { readJSON, writeDurably } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import { rename, retryWhileHeld } from '../../shell/tools/held-files';
 import { HotUpdateError, runOrFailAs } from './hot-update-error';
-import { remove } from './remove';
+import { removeIfPossible } from './remove';
 import { CONFIG_PATH, type Manifest, resourcePaths, toJsonText, updatePaths } from './resources';
 import type { WorkerLog } from './worker-log';
 
@@ -27,8 +27,8 @@ export async function replaceArchive(folder: string, manifest: Manifest, log: Wo
     await runOrFailAs('runtimeError', () => rename(newConfigPath, configPath));
     log.info('runtime文件修改成功');
   } finally {
-    await remove(newConfigPath, log);
-    await remove(staged, log);
+    await removeIfPossible(newConfigPath, log);
+    await removeIfPossible(staged, log);
     log.info('已删除解压文件');
   }
 }

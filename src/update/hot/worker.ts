@@ -10,7 +10,7 @@ import type { Trust } from '../signature';
 import { diffMd5 } from './check-bundle';
 import { downloadBundle } from './download-bundle';
 import { type FailureCode, HotUpdateError, runOrFailAs } from './hot-update-error';
-import { remove } from './remove';
+import { removeIfPossible } from './remove';
 import { replaceArchive } from './replace-archive';
 import {
   fileNameOf,
@@ -65,7 +65,7 @@ export class HotUpdateWorker {
   }
 
   async run(): Promise<void> {
-    await remove(this.paths.workerLog, this.log);
+    await removeIfPossible(this.paths.workerLog, this.log);
     this.log.info(`isMac:${!this.needs.isWindows}`);
     try {
       await this.update();
@@ -73,7 +73,7 @@ export class HotUpdateWorker {
     } catch (error) {
       await this.toResult(error as HotUpdateError);
     }
-    await remove(this.draftFolder, this.log);
+    await removeIfPossible(this.draftFolder, this.log);
   }
 
   private async update(): Promise<void> {
@@ -98,18 +98,18 @@ export class HotUpdateWorker {
       this.log.error(`写入权限有误 ${messageOf(error)}`);
       throw new HotUpdateError('noAccess', error);
     } finally {
-      await remove(accessTest, this.log);
+      await removeIfPossible(accessTest, this.log);
     }
   }
 
   private async downloadFile(): Promise<void> {
     this.log.info('开始下载文件');
     // A class may have ended the worker of another user, whose file this one may delete, but not write to.
-    await remove(this.paths.bundle, this.log);
+    await removeIfPossible(this.paths.bundle, this.log);
     try {
       this.isMissing = !(await downloadBundle(this.needs.url, this.paths.bundle));
     } catch (error) {
-      await remove(this.paths.bundle, this.log);
+      await removeIfPossible(this.paths.bundle, this.log);
       const { kind, message } = toTransferError(error);
       if (kind === 'timeout') this.log.info('下载文件出错: 网络超时');
       else this.log.info(`${/^(network|offline)$/.test(kind) ? '下载文件出错' : '下载失败'}: ${message}`);
@@ -130,7 +130,7 @@ export class HotUpdateWorker {
       this.log.error(`解压失败,删除下载文件${messageOf(error)}`);
       throw new HotUpdateError('unZipError', error);
     } finally {
-      await remove(this.paths.bundle, this.log);
+      await removeIfPossible(this.paths.bundle, this.log);
     }
   }
 

@@ -8,7 +8,7 @@ import { pathStrFormat } from '../../../base/tools/path-format';
 import { APP_USER_LOCAL_TEMP_PATH } from '../../../config';
 import { downloadFile } from '../../../downloads/zip-download';
 import { blobURLQueue, saveFile, uploadBuffer } from '../../../monitoring/uploads/video-upload';
-import { refuseHiddenNearby } from '../../../network/rights/nearby';
+import { refuseLocalNetwork } from '../../../network/rights/nearby';
 import { rm } from '../../../shell/tools/held-files';
 import type { Page } from '../../../shell/types';
 import { FILE_DIR, TargetType } from '../../../vocabulary';
@@ -49,7 +49,7 @@ export const fileHandlers: RoomHandlers<typeof fileRequests> = {
   }),
   /** `errNo` tells how the download has ended. `errMsg` is "success" even if it has failed. */
   PCDownloadFile: enveloped(async (_, { config }) => {
-    await refuseHiddenNearby(config.url);
+    await refuseLocalNetwork(config.url);
     const { status, data } = await downloadFile(config);
     return new AnswerMembers({ errNo: status, data });
   }, EMPTY_ARG_AND_FALLBACK),

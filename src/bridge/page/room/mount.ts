@@ -4,7 +4,7 @@ import type { ProxiedForm } from '../../../vocabulary/contracts/second-generatio
 import type { EV2Client } from './ev2-client';
 
 /** Installs a page's host object. A failure is only logged, and the page keeps the members that are already in place. */
-export async function mount(tag: string, install: () => unknown): Promise<void> {
+export async function mountHostObject(tag: string, install: () => unknown): Promise<void> {
   try {
     console.log(tag, location.href);
     await install();
