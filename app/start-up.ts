@@ -55,13 +55,13 @@ export async function initialize(): Promise<void> {
   process.chdir(PROJECT_PATH);
   const shellSetUp = shellCore._bootstrap();
   perfManager.mark('electronBootstrapEnd');
-  initStages();
+  subscribeToStages();
   perfManager.mark('initAppManagerEnd');
   await shellSetUp;
 }
 
 /** The order of these subscriptions is the order in which the core answers each announcement. */
-function initStages(): void {
+function subscribeToStages(): void {
   appManager.bindEvent();
   InitBizEvents(signInServices);
   globalEventHub.on(IAppGlobalEventEnumV2.APP_READY, () => {

@@ -10,7 +10,7 @@ import {
   keyOfOneFilm,
   type SortedDownloads,
   sortOut,
-  toMegabytes,
+  toWholeMegabytes,
 } from './sort-out';
 import { getLocalItem, setLocalItem } from './stored-lists';
 
@@ -90,7 +90,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     item.cacheStatus = CacheStatus.downloading;
     const sizeMB = await this.needs.host.start(item, news => this.downloadCb(news));
     if (sizeMB === undefined) {
-      this.markEnded(item, CacheStatus.failed);
+      this.markStopped(item, CacheStatus.failed);
       this.startNext({ afterFailure: true });
     } else item.VideoSize = sizeMB;
     return sizeMB !== undefined;
@@ -100,7 +100,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     if (!id) return;
     await this.needs.host.stop(id);
     const item = this.findUnfinished(id);
-    if (item) this.markEnded(item, CacheStatus.paused);
+    if (item) this.markStopped(item, CacheStatus.paused);
   }
 
   /** Removes the lessons from the lists at once. Those that the host could not delete come back after its answer. */
@@ -176,7 +176,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     // The last report of a download's progress can come after the lesson was deleted.
     if (!item) return;
     this.downloadingId = id;
-    const sizeMB = Number(item.VideoSize) || toMegabytes(total);
+    const sizeMB = Number(item.VideoSize) || toWholeMegabytes(total);
     item.cacheStatus = CacheStatus.downloading;
     item.VideoSize = sizeMB;
     item.total = sizeMB;
@@ -190,7 +190,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     if (this.downloadingId === id) this.downloadingId = undefined;
     const item = this.findUnfinished(id);
     if (!item) return;
-    this.markEnded(item, STATUS_AFTER[code] ?? CacheStatus.failed);
+    this.markStopped(item, STATUS_AFTER[code] ?? CacheStatus.failed);
     if (item.cacheStatus === CacheStatus.finished) {
       this.unEndFiles.splice(this.unEndFiles.indexOf(item), 1);
       addToCourse(this.endedFiles, { ...item, path });
@@ -205,7 +205,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     }
   }
 
-  private markEnded(item: PlaybackDownloadItem, status: CacheStatus): void {
+  private markStopped(item: PlaybackDownloadItem, status: CacheStatus): void {
     item.cacheStatus = status;
     item.speed = '';
     if (this.downloadingId === item.id) this.downloadingId = undefined;

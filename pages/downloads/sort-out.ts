@@ -16,7 +16,7 @@ export interface SortedDownloads {
 
 const BYTES_PER_MEGABYTE = 1024 * 1024;
 /** Whole megabytes, rounded up: a lesson that has begun has at least one. */
-export const toMegabytes = (bytes: number): number => Math.ceil(bytes / BYTES_PER_MEGABYTE);
+export const toWholeMegabytes = (bytes: number): number => Math.ceil(bytes / BYTES_PER_MEGABYTE);
 const numberOf = (value: unknown): number => Number(value) || 0;
 
 /** `startedLessons` are downloads that a page has begun. The client may not know of them yet. */
@@ -76,7 +76,7 @@ export function addToCourse(courses: CachedCourses, lesson: PlaybackDownloadItem
 function withSizes(item: PlaybackDownloadItem): PlaybackDownloadItem {
   const [current, total] = [numberOf(item.current), numberOf(item.total)];
   // A total that is too small for the bytes of a film is in megabytes.
-  const VideoSize = item.VideoSize || (total < BYTES_PER_MEGABYTE ? undefined : toMegabytes(total));
+  const VideoSize = item.VideoSize || (total < BYTES_PER_MEGABYTE ? undefined : toWholeMegabytes(total));
   const sizeMB = Number(VideoSize) || total;
   const fraction = total > 0 ? Math.min(current / total, 1) : 0;
   return {

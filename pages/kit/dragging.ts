@@ -2,7 +2,7 @@ import { onBeforeUnmount, ref } from 'vue';
 
 interface Track {
   /** Pixels from the track's beginning at which the knob is. */
-  startOffset: number;
+  knobOffset: number;
   length: number;
   isUpright?: boolean;
   onMove(offset: number): void;
@@ -17,7 +17,7 @@ export function useDragging() {
 
   function drag(
     { clientX, clientY }: PointerEvent,
-    { startOffset, length, isUpright, onMove, onEnd }: Track,
+    { knobOffset: startOffset, length, isUpright, onMove, onEnd }: Track,
   ): void {
     listeners?.abort();
     listeners = new AbortController();

@@ -1,5 +1,5 @@
 /** The picture of an edition, if there is one. `pictures` has keys such as "./pictures/Orvane/launch1.jpg". */
-export function pictureOf(
+export function editionPictureOf(
   pictures: Record<string, string>,
   edition: string,
   name: string,

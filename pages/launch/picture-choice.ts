@@ -1,4 +1,4 @@
-import { pictureOf } from '../kit/pictures-of-editions';
+import { editionPictureOf } from '../kit/pictures-of-editions';
 
 const MAIN_EDITION = 'Orvane';
 const NEXT_INDEX_KEY = 'imageIndex';
@@ -9,8 +9,8 @@ export function choosePicture(
   edition: string,
   storage: Pick<Storage, 'getItem' | 'setItem'>,
 ): string | undefined {
-  if (edition !== MAIN_EDITION) return pictureOf(pictures, edition, 'launch.png');
+  if (edition !== MAIN_EDITION) return editionPictureOf(pictures, edition, 'launch.png');
   const index = Number(storage.getItem(NEXT_INDEX_KEY)) === 1 ? 1 : 0;
   storage.setItem(NEXT_INDEX_KEY, String((index + 1) % 2));
-  return pictureOf(pictures, edition, `launch${index + 1}.jpg`);
+  return editionPictureOf(pictures, edition, `launch${index + 1}.jpg`);
 }

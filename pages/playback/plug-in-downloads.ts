@@ -2,7 +2,7 @@
 import { ILectureDownloadCodeNo, LectureDownloadType } from '../../src/vocabulary/downloaded-lessons';
 import type { DownloadHost, DownloadProgress } from '../downloads/download-host';
 import { type LessonList, lessonsOf, type PlaybackDownloadItem } from '../downloads/lessons';
-import { toMegabytes } from '../downloads/sort-out';
+import { toWholeMegabytes } from '../downloads/sort-out';
 import type { clientApi } from './client-api';
 import type { FilePlugIn } from './file-plug-in';
 
@@ -66,7 +66,7 @@ export function createPlugInDownloads({
       if (addressRequest !== request) return Number(item.VideoSize) || 0;
       const rooms = answer?.errNo === 0 ? [answer.data ?? []].flat() : [];
       if (rooms.length === 0) return undefined;
-      const VideoSize = toMegabytes(rooms.reduce((sum, room) => sum + room.m3u8Byte, 0));
+      const VideoSize = toWholeMegabytes(rooms.reduce((sum, room) => sum + room.m3u8Byte, 0));
       startedLessons.set(id, item);
       plugIn.on<DownloadProgress>('downloadProgress', progress =>
         listener({ ...progress, type: 'progress' }),

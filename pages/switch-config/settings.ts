@@ -26,7 +26,7 @@ type Config = Readonly<Record<string, unknown>>;
 const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value));
 
 /** Test environments write a switch as 1, "1" or true. */
-export const formOf = (config: Config): SettingsForm => ({
+export const toSettingsForm = (config: Config): SettingsForm => ({
   appHost: textOf(config.appHost),
   appMainHome: textOf(config.appMainHome),
   streamDomain: textOf(config.streamDomain),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { formOf, settingsOf } from './settings';
+import { settingsOf, toSettingsForm } from './settings';
 import { addressOfTestRoom, QUERY_PRESETS } from './test-rooms';
 
 const HOST = 'https://test.example';
@@ -32,7 +32,7 @@ test.each([
 });
 
 test('switches are stored as numbers, whatever type they had in the file, and a missing count as 0', () => {
-  const form = formOf({ appHost: HOST, tips: '1', openProxy: true, xunjian: 0 });
+  const form = toSettingsForm({ appHost: HOST, tips: '1', openProxy: true, xunjian: 0 });
   expect(settingsOf(form)).toEqual({
     appHost: HOST,
     appMainHome: '',

@@ -40,11 +40,11 @@ export interface StatsHosts {
 }
 
 /** Looked up when needed: a page may name its hosts after this package has loaded. */
-export const hostOf = (name: keyof StatsHosts): string => page.__bd_hosts?.[name] ?? '';
+export const originOf = (name: keyof StatsHosts): string => page.__bd_hosts?.[name] ?? '';
 
 export const getCollectorUrl = (env?: StatsEnv): string =>
-  `${hostOf('collector')}${env === 'development' ? '/nlogtj/h5_test' : '/nlogtj/h5'}`;
+  `${originOf('collector')}${env === 'development' ? '/nlogtj/h5_test' : '/nlogtj/h5'}`;
 
 /** The configuration host's files have a second edition for development. */
 export const getConfigurationUrl = (baseUrl: string, name: string, env?: StatsEnv): string =>
-  `${baseUrl || hostOf('configuration')}/stats/${name}${env === 'development' ? '.test' : ''}.json?t=${Date.now()}`;
+  `${baseUrl || originOf('configuration')}/stats/${name}${env === 'development' ? '.test' : ''}.json?t=${Date.now()}`;

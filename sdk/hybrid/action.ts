@@ -16,11 +16,11 @@ interface Check {
 }
 
 /** A record that needs these members. All others are sent to the app, too. */
-export type With<Name extends string, Value = string> = Data & Record<Name, Value>;
+export type DataWith<Name extends string, Value = string> = Data & Record<Name, Value>;
 
 /** The data of an action, with one function for each outcome. */
-export interface ActionRequest<Of extends Data = Data> {
-  data: Of;
+export interface ActionRequest<ActionData extends Data = Data> {
+  data: ActionData;
   /** Called with the app's reply. */
   success?: Handler;
   /** Called instead if the app doesn't know the action. */

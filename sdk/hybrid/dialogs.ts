@@ -5,17 +5,17 @@ import {
   actionWithData,
   actionWithReply,
   check,
+  type DataWith,
   fixedAction,
   requireData,
   requireField,
   requireHandler,
   sendChecked,
-  type With,
 } from './action';
 
 const NO_CALLBACK = 'callback is not function';
 
-export const toast = actionWithData<With<'text'>>(
+export const toast = actionWithData<DataWith<'text'>>(
   'toast',
   requireField('text', 'toast text is undefined', false),
 );
@@ -38,7 +38,7 @@ export function showDialog(options: DialogOptions, handler?: Handler): void {
 
 const doNothing = () => {};
 /** Asks the student to sign in again; with `needCallBack` 1 the reply's `res` is 1 when that is done. */
-export function reLoginDialog(data: With<'needCallBack', 0 | 1>, handler?: Handler): void {
+export function reLoginDialog(data: DataWith<'needCallBack', 0 | 1>, handler?: Handler): void {
   const needsHandler = data?.needCallBack === 1;
   const checks = [
     check(() => needsHandler || data?.needCallBack === 0, 'errstr is undefined'),
@@ -60,16 +60,16 @@ export const showCalendar = (data: Data = {}, handler?: Handler) =>
 export const interceptSaveAddress = (data: Data = {}) =>
   sendChecked('afterSaveAddressAction', [requireData('parameter is undefined!', false)], data);
 
-export const commentReply = actionWithReply<With<'atNickname'>>(
+export const commentReply = actionWithReply<DataWith<'atNickname'>>(
   'commentReply',
   requireField('atNickname', 'atNickname is undefined'),
   requireHandler(NO_CALLBACK),
 );
-export const teacherCommentDetail = actionWithData<With<'url' | 'msgId'>>(
+export const teacherCommentDetail = actionWithData<DataWith<'url' | 'msgId'>>(
   'teacherMessageDetail',
   check(data => data?.url && data.msgId, 'url or msgId is undefined'),
 );
-export const chatWithRobot = actionWithData<With<'url' | 'fr'>>(
+export const chatWithRobot = actionWithData<DataWith<'url' | 'fr'>>(
   'openRobotChat',
   requireField('url', 'chat url is undefined', false),
   requireField('fr', 'chat fr is undefined', false),
@@ -98,7 +98,7 @@ export const saveUserInformation = actionWithReply(
   requireData('liveSavePhoneToContact data is required', false),
 );
 export const gotoBindPhone = actionForReply('goBindPhone', requireHandler(NO_CALLBACK));
-export const callPhoneKeyboard = actionWithData<With<'phone'>>(
+export const callPhoneKeyboard = actionWithData<DataWith<'phone'>>(
   'dial',
   requireField('phone', 'phone is undefined'),
 );

@@ -7,11 +7,11 @@ import {
   actionWithOutcomes,
   actionWithReply,
   check,
+  type DataWith,
   fixedAction,
   requireData,
   send,
   sendChecked,
-  type With,
 } from './action';
 import { createHybridCallback } from './transport';
 
@@ -50,7 +50,7 @@ export function playAudioQel(data?: Data, handler?: Handler): void {
 }
 
 export interface AudioRequest {
-  data: With<'srcName'>;
+  data: DataWith<'srcName'>;
   /** Called when the sound begins. */
   success?: Handler;
   error?: Handler;

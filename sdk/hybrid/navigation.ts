@@ -9,11 +9,11 @@ import {
   actionWithOutcomes,
   actionWithReply,
   check,
+  type DataWith,
   fixedAction,
   requireField,
   send,
   sendChecked,
-  type With,
 } from './action';
 import { production } from './environment';
 import { createHybridCallback, hybrid, reportMissingApp } from './transport';
@@ -21,12 +21,12 @@ import { createHybridCallback, hybrid, reportMissingApp } from './transport';
 export const exitH5 = fixedAction('webExit');
 /** Sends an action of the app by its name, for actions that have no function here. */
 export const gotoPage = (step: { action: string; data?: Data }): void => send(step?.action, step?.data);
-export const navigate = actionWithOutcomes<With<'url'>>(
+export const navigate = actionWithOutcomes<DataWith<'url'>>(
   'openAppRuoterPage',
   requireField('url', 'navigate api data.url is  undefined'),
 );
 
-export function openWxApp(request: ActionRequest<With<'userName' | 'path'>>): void {
+export function openWxApp(request: ActionRequest<DataWith<'userName' | 'path'>>): void {
   const { data, success, notFound } = request ?? {};
   if (data) data.type ??= 0;
   const requireApp = check(
@@ -36,7 +36,7 @@ export function openWxApp(request: ActionRequest<With<'userName' | 'path'>>): vo
   sendChecked('liveOpenWxApplet', [requireApp], data, createHybridCallback(success, notFound));
 }
 
-export const liveOpenApp = actionWithOutcomes<With<'packageName'>>(
+export const liveOpenApp = actionWithOutcomes<DataWith<'packageName'>>(
   'liveOpenApp',
   requireField('packageName', 'packageName is required!'),
 );
@@ -75,7 +75,7 @@ export function openWindow(options: WindowOptions, handler?: Handler) {
   return sendChecked('openWindow', [requireField('url', 'url is required', false)], data, handler);
 }
 
-export const openLiveWindow = actionWithReply<With<'url'>>(
+export const openLiveWindow = actionWithReply<DataWith<'url'>>(
   'openLiveWindow',
   requireField('url', 'url is required', false),
 );
@@ -100,7 +100,7 @@ export const disableWebScroll = fixedAction('disableWebScroll', { isDisable: 1 }
 export const ableWebScroll = fixedAction('disableWebScroll', { isDisable: 0 });
 export const hideTitleBar = fixedAction('commonHideTitleBar', { is_hide: 1 });
 export const showTitleBar = fixedAction('commonHideTitleBar', { is_hide: 0 });
-export const editBarTitle = actionWithData<With<'title'>>(
+export const editBarTitle = actionWithData<DataWith<'title'>>(
   'commonUpdateBarTitle',
   requireField('title', 'title is undefined'),
 );

@@ -6,12 +6,12 @@ import {
   actionWithOutcomes,
   actionWithReply,
   check,
+  type DataWith,
   requireData,
   requireField,
   requireHandler,
   send,
   sendChecked,
-  type With,
 } from './action';
 
 const NO_CALLBACK = 'callback is not function';
@@ -32,7 +32,7 @@ export const runtimeLog = actionWithData('logReport');
 export const requestDataFromNative = actionWithData('requestDataFromNative');
 
 /** Writes `content` to the app's log. Without content an error is logged, but the action is still sent. */
-export function appConsoleLog(data?: With<'content', unknown>): void {
+export function appConsoleLog(data?: DataWith<'content', unknown>): void {
   if (!data?.content) console.error('content is undefined');
   send('logcat', data);
 }
@@ -86,13 +86,13 @@ export function getMemory(entry: MemoryKey, handler: Handler) {
   return sendChecked('memData', [requireKey, requireHandler(NO_CALLBACK, false)], data, handler);
 }
 
-export const download = actionWithReply<With<'url' | 'type'>>(
+export const download = actionWithReply<DataWith<'url' | 'type'>>(
   'downloadMedia',
   requireData('data is undefined', false),
   requireField('url', 'url is undefined', false),
   requireField('type', 'type is undefined', false),
 );
-export const copyToClipboard = actionWithData<With<'content'>>(
+export const copyToClipboard = actionWithData<DataWith<'content'>>(
   'copyToClipboard',
   requireField('content', 'content is undefined', false),
 );

@@ -142,7 +142,7 @@ function recordingsOf({ origin, query }: ServiceRequest) {
   return recordings.length > 1 ? recordings : recordings[0];
 }
 
-const createLessonRoute = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
+const createFaultableRoute = (path: string, answer: (request: ServiceRequest) => unknown): Route => ({
   method: 'POST',
   path,
   answer: request =>
@@ -186,12 +186,12 @@ export const peer: Peer = {
     createDownloadRoute('/elearning/lesson/videoaddr', recordingsOf),
     createDownloadRoute('/elearning/course/coursenamelist', () => ({ 300: '去年春季班' })),
     createDownloadRoute('/elearning/student/videoexpireinfo', () => ({ list: {} })),
-    createLessonRoute('/chat/ajax/videomessage', ({ query }) => {
+    createFaultableRoute('/chat/ajax/videomessage', ({ query }) => {
       const minute = Math.floor(Number(query.get('playTime')) / 60);
       return { dataList: [{ time: minute * 60, msgList: messagesOf(minute) }] };
     }),
-    createLessonRoute('/course/lesson/videomap', () => ({ exerciseList: EXERCISES })),
-    createLessonRoute('/elearning/lesson/downloadfinish', () => ({})),
+    createFaultableRoute('/course/lesson/videomap', () => ({ exerciseList: EXERCISES })),
+    createFaultableRoute('/elearning/lesson/downloadfinish', () => ({})),
   ],
   control(change) {
     Object.assign(olderLessons, change);

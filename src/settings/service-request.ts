@@ -43,7 +43,7 @@ export function getSignedInUid(): string | number | undefined {
   return String(uid) === '0' ? undefined : uid;
 }
 
-export function formOf(fields: Record<string, unknown>): FormData {
+export function toFormFields(fields: Record<string, unknown>): FormData {
   const form = new FormData();
   for (const [name, value] of Object.entries(fields)) form.append(name, String(value ?? ''));
   return form;

@@ -7,7 +7,6 @@ import { messageOf } from '../base/tools/failures';
 import { apis } from '../config';
 import { LocalDataKey, VANTOR_KEY } from '../vocabulary';
 import {
-  formOf,
   getSignedInUid,
   type OneKeyQuery,
   type PostForJson,
@@ -15,6 +14,7 @@ import {
   requestService,
   type ServiceAnswer,
   settleQuery,
+  toFormFields,
 } from './service-request';
 import { ALL_VANTOR_KEY_DEFAULT_CONFIG } from './switch-tables';
 
@@ -86,7 +86,7 @@ export class VantorConfig {
       GrayControlLog.info('[queryConfigFromVantor][策略开关] no uid', uid);
       return resultHandle ? resultHandle(undefined) : null;
     }
-    const answer = await this.baseVantorRequest(formOf({ key: queryKey, uid }));
+    const answer = await this.baseVantorRequest(toFormFields({ key: queryKey, uid }));
     GrayControlLog.info('[queryConfigFromVantor][策略开关] 接口数据返回', JSON.stringify(answer?.data));
     return settleQuery(query, answer?.data, values => this._cacheVantorConfig(values));
   }
@@ -108,7 +108,7 @@ export class VantorConfig {
     const { read, failureText } = FETCHED_SETTINGS[key]!;
     try {
       const uid = this._getUID();
-      const answer = uid ? await this.baseVantorRequest(formOf({ key, uid })) : undefined;
+      const answer = uid ? await this.baseVantorRequest(toFormFields({ key, uid })) : undefined;
       if (answer?.data) return read(answer.data.val);
     } catch (error) {
       GrayControlLog.error(failureText, messageOf(error));

@@ -6,7 +6,6 @@ import { apis, runtimeConfig } from '../config';
 import { LocalDataKey, OSKAL_KEY } from '../vocabulary';
 import { parseJson } from '../vocabulary/parse-json';
 import {
-  formOf,
   getSignedInUid,
   type OneKeyQuery,
   type PostForJson,
@@ -14,6 +13,7 @@ import {
   requestService,
   type ServiceAnswer,
   settleQuery,
+  toFormFields,
 } from './service-request';
 import type { SwitchTable } from './switch-tables';
 
@@ -99,7 +99,7 @@ export class OskalConfig {
   }
 
   makeFormOptions(keys: readonly string[], fields: SwitchQuery): FormData {
-    return formOf({ switchKeys: `[${keys.map(key => `"${key}"`).join(',')}]`, ...fields });
+    return toFormFields({ switchKeys: `[${keys.map(key => `"${key}"`).join(',')}]`, ...fields });
   }
 
   /** A switch that does not apply to this user is 0, whatever its default. */

@@ -1,7 +1,7 @@
 /** The lesson's theme: colours and pictures for the room. Without one the room has its own look. */
 import type { DialogSkin } from '../../../src/vocabulary/contracts/overlays';
 import { getByPath } from '../../room/data/by-path';
-import { toFileAddress } from '../../room/themes/theme-files';
+import { toThemeFileAddress } from '../../room/themes/theme-files';
 import { type ExecuteOfflineMethod, OfflineExecuteMethod } from '../host';
 
 export class LessonSkin {
@@ -50,6 +50,6 @@ export class LessonSkin {
   getSkinImagePath(key: string): string | false {
     const name = this.getSkinColor(key);
     const folder = this.getThemePath();
-    return name && folder ? toFileAddress(folder, `${name}.png`) : false;
+    return name && folder ? toThemeFileAddress(folder, `${name}.png`) : false;
   }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { creditOf, digitsOf, type FeedbackOptions, isCelebrated, kindOf } from './answers';
+import { creditOfAnswer, digitsOf, type FeedbackOptions, isCelebrated, kindOf } from './answers';
 
 test.each<[FeedbackOptions, kind: string, figures: string, isParty: boolean]>([
   [{ type: 0, creditClerk: '+12' }, 'right', '12', true],
@@ -11,6 +11,6 @@ test.each<[FeedbackOptions, kind: string, figures: string, isParty: boolean]>([
   [{}, 'join', '0', false],
 ])('feedback for %j: kind "%s", credit "%s", celebrated %s', (options, kind, figures, isParty) => {
   expect(kindOf(options, 'join')).toBe(kind);
-  expect(digitsOf(creditOf(options)).join('')).toBe(figures);
+  expect(digitsOf(creditOfAnswer(options)).join('')).toBe(figures);
   expect(isCelebrated(options)).toBe(isParty);
 });

@@ -23,10 +23,10 @@ export function kindOf<Other extends string>({ type }: FeedbackOptions, fallback
 export const HEADLINES = { right: '回答正确', wrong: '没答对哦', join: '积极参与', submit: '已提交' };
 
 /** "+12" is 12. Text that is no number is NaN, for which `digitsOf` has no digits. */
-export const creditOf = ({ creditClerk }: FeedbackOptions): number =>
+export const creditOfAnswer = ({ creditClerk }: FeedbackOptions): number =>
   creditClerk ? Number(String(creditClerk).replace('+', '')) : 0;
 
 export const digitsOf = (credit: number): string[] => (Number.isNaN(credit) ? [] : [...String(credit)]);
 
 export const isCelebrated = (options: FeedbackOptions): boolean =>
-  String(options.type) === JOINED || (String(options.type) === RIGHT && creditOf(options) > 0);
+  String(options.type) === JOINED || (String(options.type) === RIGHT && creditOfAnswer(options) > 0);

@@ -1,5 +1,5 @@
 /** Plays a recording in the page. On the page with a teacher's place, one player fills two elements. */
-import { pictureOf } from '../../../src/bridge/page/media/frame-picture';
+import { takeVideoPicture } from '../../../src/bridge/page/media/frame-picture';
 import { PlayerEngine, PlayerStatus } from '../../../src/bridge/page/media/player-engine';
 import type { DacetHost } from '../../kit/dacet-client';
 import { copyPart, type Part, showVideo, WHOLE_PICTURE } from '../../kit/film-picture';
@@ -146,5 +146,5 @@ function savePicture(video: HTMLVideoElement, path: string, onSaved: () => void)
     else console.error('[playback]', 'a picture could not be saved', errMsg);
   };
   client.addEventListener('RetSavePic', onResult);
-  client.invokeMethod('savePic', pictureOf(video, path), path);
+  client.invokeMethod('savePic', takeVideoPicture(video, path), path);
 }

@@ -17,7 +17,7 @@ const escapePath = (path: string) =>
 /** A theme names files of its own folder only. */
 const leavesFolder = (name: string) => name.split(/[\\/]/).includes('..');
 
-export function toFileAddress(folder: string, name: string): string {
+export function toThemeFileAddress(folder: string, name: string): string {
   if (leavesFolder(name)) return '';
   // Begins a Windows path with "/": the drive would otherwise be taken for the address's host.
   const path = folder.replaceAll('\\', '/').replace(/^(?=[a-z]:)/i, '/');
@@ -34,7 +34,7 @@ export async function readAnimationFolder(
   const animation = content ? (JSON.parse(content) as VectorAnimation) : undefined;
   if (!animation?.assets) return undefined;
   const assets = animation.assets.map(asset =>
-    asset.u ? { ...asset, p: toFileAddress(folder, `${asset.u}${asset.p}`), u: '' } : asset,
+    asset.u ? { ...asset, p: toThemeFileAddress(folder, `${asset.u}${asset.p}`), u: '' } : asset,
   );
   return { ...animation, assets };
 }

@@ -6,7 +6,7 @@ import type { Settings } from '../data/interaction';
 import type { RoomHost } from '../kernel/host';
 import { RoomLogger } from '../kernel/logger';
 import { type SourceType, sourceType } from '../vocabulary/class-data';
-import { readAnimationFolder, toFileAddress, type VectorAnimation } from './theme-files';
+import { readAnimationFolder, toThemeFileAddress, type VectorAnimation } from './theme-files';
 
 export const SkinValueKind = { IMAGE: 0, LOTTIE: 1, COLOR: 2, BASE64: 3 } as const;
 /** Methods of the client's theme service. */
@@ -140,7 +140,7 @@ export class ThemeStore {
   }
 
   getImgPath(folder: string, name: string): string {
-    return toFileAddress(folder, `${name}.png`);
+    return toThemeFileAddress(folder, `${name}.png`);
   }
 
   getImage(name: string, type: SourceType): string | false {

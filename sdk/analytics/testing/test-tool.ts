@@ -7,7 +7,7 @@ import { statsConsole } from '../console';
 import type { StatsCore } from '../core';
 import { ReadyGate } from '../ready-gate';
 import { type Fields, isRecord } from '../records';
-import { hostOf } from '../settings';
+import { originOf } from '../settings';
 import { resolveWithin } from '../within';
 import { removeBadge, showBadge, showMsg } from './dialogs';
 import { onQuickTaps } from './taps';
@@ -49,7 +49,7 @@ export class QaTestTool {
     const code = isInApp ? await this.requestAppCode() : this.readAddressCode();
     if (!code) return;
     // In an app the app itself sends the records, to an address of its own.
-    if (!isInApp) this.core.logger.testCollector = `${hostOf('collector')}/nlogtj/h5_tool_test`;
+    if (!isInApp) this.core.logger.testCollector = `${originOf('collector')}/nlogtj/h5_tool_test`;
     this.swapCuid(code);
     this.storeTestData();
     statsConsole.log(`当前已开启QA，连接码为${code}; 当前上报地址为${this.core.logger.url}`);
@@ -65,7 +65,7 @@ export class QaTestTool {
 
   async startTest(): Promise<void> {
     const request = this.core.platform.request({
-      url: `${hostOf('tracking')}/qel-track/config-center/sdkGetTagPointsByCuid`,
+      url: `${originOf('tracking')}/qel-track/config-center/sdkGetTagPointsByCuid`,
       method: 'post',
       data: { cuid: this.curCuid, zpid: this.core.config.zpID },
     });
@@ -177,7 +177,7 @@ export class QaTestTool {
     dataPoolManager.setGlobal({ i: String(this.curCuid) });
     platform
       .request({
-        url: `${hostOf('tracking')}/qel-track/config-center/grabBagReportUrl`,
+        url: `${originOf('tracking')}/qel-track/config-center/grabBagReportUrl`,
         method: 'post',
         data: { ...data, i: this.curCuid, zpID: config.zpID },
       })

@@ -10,7 +10,7 @@ interface DragCallbacks {
 }
 
 /** Items that follow the pointer from the moment they are grabbed until it lets go. */
-export function useDragging({ onTap, onDrop }: DragCallbacks) {
+export function useItemDragging({ onTap, onDrop }: DragCallbacks) {
   const drag = reactive({ itemIndex: -1, x: 0, y: 0 });
   const hoveredPlaceIndex = ref<number>();
 

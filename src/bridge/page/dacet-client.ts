@@ -7,7 +7,7 @@ import { type ContainerIdentity, DacetClientEmitOn, TO_MAIN_PROCESS } from './em
 import { createFileManager } from './file-manager';
 import { type DownloadReply, LessonDownloadRequests } from './lesson-download-requests';
 import { createMediaDevices } from './media/media-devices';
-import { type CallV3, createCallV3, createPageMethods, type PageMethods } from './page-methods';
+import { type CallV3, createCallV3, createFirstGenerationMethods, type PageMethods } from './page-methods';
 import { createPageStore, type PageStore } from './page-store';
 import { injectPreDownload } from './pre-download';
 import { type FrameScope, type Listener, ReplyRouting } from './reply-routing';
@@ -69,7 +69,7 @@ export class DacetClient implements ClientIdentity {
       ...port,
       on: (name, listener) => this.routing.add(name, listener),
     });
-    this.methods = createPageMethods(port, () => this.routing.callerId);
+    this.methods = createFirstGenerationMethods(port, () => this.routing.callerId);
     injectPreDownload('v1', this.methods, port, this.localData);
     scope.InvokeMethodBody = this.methods;
 

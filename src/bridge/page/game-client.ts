@@ -8,7 +8,12 @@ import { createGameAudio } from './game-audio';
 import { sendPluginAction } from './home-plugin-actions';
 import { logcat } from './logcat';
 import type { PluginAction } from './plugin-relay';
-import { createFileReader, createProxyRequest, logForm, withFallback } from './room/forgiving-requests';
+import {
+  createFileReader,
+  createProxyRequest,
+  logForm,
+  requestWithFallback,
+} from './room/forgiving-requests';
 import { toTypedPort } from './typed-port';
 
 export type GameClient = ReturnType<typeof createGameClient>;
@@ -32,7 +37,7 @@ export function createGameClient(port: PagePort) {
       hookFinished: (report?: HookReport) => request('PC_BEFORECLASS_V2:hookFinished', report ?? {}),
       logcat,
       httpRequst: (options: ProxiedForm) =>
-        withFallback('httpRequst代理请求失败', undefined, async () => {
+        requestWithFallback('httpRequst代理请求失败', undefined, async () => {
           const answer = await request('PC_BEFORECLASS_V2:HttpRequest', options);
           logForm(options, answer);
           return answer;
@@ -42,7 +47,7 @@ export function createGameClient(port: PagePort) {
         request('PC_BEFORECLASS_V2:FileReader', file),
       ),
       AssetsCheck: ({ path }: { path: string }) =>
-        withFallback('【logcat action】 assertCheck', true, async () => {
+        requestWithFallback('【logcat action】 assertCheck', true, async () => {
           const [folder] = await request('PC_BEFORECLASS_V2:AssetsCheck', path);
           console.log(
             `【logcat action】 AssetsCheck: path=${path} \n${JSON.stringify(folder?.children ?? {})}`,

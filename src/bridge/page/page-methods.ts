@@ -57,7 +57,7 @@ const PAYLOAD_CREATORS: Record<PayloadRule, (args: unknown[]) => [payload?: unkn
 };
 
 /** The table `InvokeMethodBody` of pages without isolation: for each method, the function that sends its calls. */
-export function createPageMethods(
+export function createFirstGenerationMethods(
   port: Pick<TypedPort<typeof sharedPageMessages>, 'send'>,
   getCallerId: () => number | string,
 ): PageMethods {

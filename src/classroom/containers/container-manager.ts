@@ -20,7 +20,7 @@ import {
   ZozodAdContainerBiz,
 } from './class-containers';
 import { shouldOpenD3D, ZozodAdHostWindowAdaptor } from './container-window';
-import { type ClassFacts, registrationsOf } from './registration';
+import { type ClassFacts, createContainerConfigs } from './registration';
 
 interface CloseRequest {
   cbKey: number;
@@ -49,7 +49,7 @@ export class ZozodAdContainerManager {
     const openD3D = shouldOpenD3D(config, this.needs.storedD3DForAI);
     ContainerManagerLog.info(`container manager isAI=${config.isAI} openD3D=${openD3D}`);
     const hostWindow = new ZozodAdHostWindowAdaptor(window, openD3D);
-    const registrations = registrationsOf(
+    const registrations = createContainerConfigs(
       config.containerConfig,
       config,
       this.needs.factsOfClass(),

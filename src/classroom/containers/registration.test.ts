@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import type { HostWindowAdaptor } from '../../containers';
 import type { LectureRoomConfig } from '../../vocabulary';
-import { registrationsOf } from './registration';
+import { createContainerConfigs } from './registration';
 
 test('a game gets addresses that lead to its folders, whatever the name of the student', () => {
   const folder = '/home/李 雷 100%#1/lesson';
   const game = { sourceType: 81, sourceTypeName: '', containerName: 'courseContainer', path: folder };
   const facts = { uid: 1, appId: 2, appVersionCode: 3, appHost: '', place: { x: 0, y: 0 }, common: {} };
-  const [registration] = registrationsOf(
+  const [registration] = createContainerConfigs(
     [{ ...game, resourcePath: folder, hdSourcePath: folder }],
     {} as LectureRoomConfig,
     facts,

@@ -24,7 +24,7 @@ const toFileAddress = (path: string | undefined) =>
     ? (path ?? '')
     : `file://${path.replace(/[%#?]/g, encodeURIComponent)}`;
 
-export function registrationsOf(
+export function createContainerConfigs(
   packages: ContainerPackage[],
   lecture: LectureRoomConfig,
   facts: ClassFacts,

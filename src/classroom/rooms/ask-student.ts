@@ -46,7 +46,7 @@ async function showQuestion(
   // `modal.create` fails if the window's page navigates meanwhile, because that removes the dialogs of the old document.
   // It happens after a failed load, when the engine goes on to its error page.
   let hasNavigated = false;
-  const stopWatching = window.page.once('did-navigate', () => {
+  const stopNavigationListener = window.page.once('did-navigate', () => {
     hasNavigated = true;
   });
   const dialogId = await modal
@@ -55,7 +55,7 @@ async function showQuestion(
       stopWaiting();
       if (!hasNavigated) throw error;
     })
-    .finally(stopWatching);
+    .finally(stopNavigationListener);
   const dialogPage = typeof dialogId === 'number' ? windows.pageById(dialogId) : null;
   if (!dialogPage) return undefined;
   return new Promise(resolve => {

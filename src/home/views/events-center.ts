@@ -81,12 +81,12 @@ export class MainEventsCenter extends EventsCenter {
   }
 
   private push(targetName: string, fromName: string, eventName: Names, payload: unknown[]): void {
-    const push: EventsCenterPush = {
+    const message: EventsCenterPush = {
       fromName: fromName === targetName ? SELF : fromName,
       eventName,
       payload,
     };
-    this.pool.get(targetName)?.send(EVENTS_CENTER_CHANNEL, { type: 'NORMAL', ...push });
+    this.pool.get(targetName)?.send(EVENTS_CENTER_CHANNEL, { type: 'NORMAL', ...message });
   }
 
   private async invokeTargets(

@@ -6,7 +6,7 @@ import { messageOf } from '../../base/tools/failures';
 import { application } from '../../shell';
 import type { Page } from '../../shell/types';
 import { nodePlayerCodeError, nodePlayerCodeUbs } from '../../vocabulary';
-import { toMegabytes } from '../senders/values';
+import { kilobytesToMegabytes } from '../senders/values';
 import { measureClientTotals, toClientUsage } from '../system/client-usage';
 import { performanceInstance } from './performance';
 
@@ -93,7 +93,7 @@ async function logProcesses({ currentWindow, browserViews }: RoomWindowRecord): 
       const pid = await page.getOSProcessId().catch(() => 0);
       const process = metrics.find(metric => metric.pid === pid);
       if (!process) continue;
-      const memory = toMegabytes(process.workingSetKB).toFixed(2);
+      const memory = kilobytesToMegabytes(process.workingSetKB).toFixed(2);
       UbsLog.info(
         `课中进程监听 - Type: ${type}, Name: ${name}, CPU:  ${(process.cpu || 0).toFixed(2)}%, Memory: ${memory}MB`,
       );

@@ -3,7 +3,7 @@ import { grayControl } from '../../settings/gray-control';
 import { application } from '../../shell';
 import { VANTOR_KEY } from '../../vocabulary';
 import { apmTool } from '../senders/apm';
-import { asRecord, toMegabytes } from '../senders/values';
+import { asRecord, kilobytesToMegabytes } from '../senders/values';
 
 interface ViewStrategy {
   /** Spelled so by the service. */
@@ -57,7 +57,7 @@ async function reportProcess(pid: number): Promise<void> {
     pro_bv_pid: pid,
     pro_bv_protyep: process.type || 'Unknown',
     pro_bv_cpu: Number((process.cpu || 0).toFixed(2)),
-    pro_bv_promemory: toMegabytes(process.workingSetKB),
-    pro_bv_peakmemory: toMegabytes(process.peakWorkingSetKB),
+    pro_bv_promemory: kilobytesToMegabytes(process.workingSetKB),
+    pro_bv_peakmemory: kilobytesToMegabytes(process.peakWorkingSetKB),
   });
 }

@@ -18,6 +18,6 @@ export function round(value: number, digits = 2): number {
 }
 
 /** Kilobytes as megabytes. */
-export function toMegabytes(kilobytes: number): number {
+export function kilobytesToMegabytes(kilobytes: number): number {
   return round(kilobytes / 1024);
 }

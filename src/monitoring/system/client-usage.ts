@@ -1,6 +1,6 @@
 import { application } from '../../shell';
 import type { ProcessMetric } from '../../shell/types';
-import { round, toMegabytes } from '../senders/values';
+import { kilobytesToMegabytes, round } from '../senders/values';
 
 /** Sums over all processes of the client. */
 export interface ClientTotals {
@@ -38,7 +38,7 @@ export async function measureClientTotals(): Promise<ClientTotals> {
 
 export const toClientUsage = (totals: ClientTotals): ClientUsage => ({
   cpu: round(totals.cpu),
-  ram: toMegabytes(totals.workingSetKB),
-  peak: toMegabytes(totals.peakWorkingSetKB),
-  private: toMegabytes(totals.privateMemoryKB),
+  ram: kilobytesToMegabytes(totals.workingSetKB),
+  peak: kilobytesToMegabytes(totals.peakWorkingSetKB),
+  private: kilobytesToMegabytes(totals.privateMemoryKB),
 });

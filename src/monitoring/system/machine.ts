@@ -4,7 +4,7 @@ import { cpus, freemem, homedir, hostname, networkInterfaces, release, totalmem,
 import { parse } from 'node:path';
 import { isMac, isWindows, macVersion } from '../../base/tools/environment';
 import { desktop } from '../../shell';
-import { withFallback } from './slow-facts';
+import { resultOrFallback } from './slow-facts';
 
 export function readProcessor() {
   const processors = cpus();
@@ -40,7 +40,7 @@ const DISPLAY_LIMIT_MS = 10_000;
 
 /** Size and work area of the primary display, as both collectors name them. */
 export async function readScreenFacts(): Promise<Record<string, number>> {
-  const display = await withFallback(desktop.getPrimaryDisplay(), DISPLAY_LIMIT_MS, undefined);
+  const display = await resultOrFallback(desktop.getPrimaryDisplay(), DISPLAY_LIMIT_MS, undefined);
   if (!display) return {};
   const { size, workArea } = display;
   return {

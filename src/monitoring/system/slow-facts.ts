@@ -5,7 +5,7 @@ import { messageOf } from '../../base/tools/failures';
 import { taskThread } from './task-thread';
 
 /** Returns the work's result, or `fallback` if it fails or exceeds the time limit. Never rejects. */
-export function withFallback<T, F>(work: Promise<T>, limitMs: number, fallback: F): Promise<T | F> {
+export function resultOrFallback<T, F>(work: Promise<T>, limitMs: number, fallback: F): Promise<T | F> {
   return new Promise(resolve => {
     const timer = setTimeout(() => resolve(fallback), limitMs);
     work
@@ -34,7 +34,7 @@ const whenHomeReady = new Promise<void>(resolve => {
 
 async function query<T, F>(startQuery: () => Promise<T>, limitMs: number, fallback: F): Promise<T | F> {
   await whenHomeReady;
-  return withFallback(startQuery(), limitMs, fallback);
+  return resultOrFallback(startQuery(), limitMs, fallback);
 }
 
 const NO_DEVICE = 'timeout';

@@ -127,7 +127,7 @@ export class LoggerHelper {
       await mkdir(folder, { recursive: true });
       await copyEntries(await readdir(this.places.logs), this.places.logs, folder);
       await writeFile(join(folder, 'config.json'), maskSecrets(localData));
-      const zipPath = await this.compressAndValidate(folder, uid);
+      const zipPath = await this.finishArchive(folder, uid);
       if (zipPath) await this.tryUpload(zipPath);
     } catch (error) {
       await this.discardArchive(folder, error);
@@ -191,7 +191,7 @@ export class LoggerHelper {
   /** The logs leave the log folder as soon as they are safe in a zip, so that no start sends them twice. */
   private async sendFolder(folder: string): Promise<void> {
     try {
-      const zipPath = await this.compressAndValidate(folder, this.previousUid);
+      const zipPath = await this.finishArchive(folder, this.previousUid);
       await this.removeLatestLogs();
       await this.pause(2000);
       if (zipPath) await this.retryUpload(zipPath);
@@ -201,7 +201,7 @@ export class LoggerHelper {
   }
 
   /** Returns the finished zip, or nothing when there is no log in it. */
-  private async compressAndValidate(folder: string, uid: string): Promise<string | undefined> {
+  private async finishArchive(folder: string, uid: string): Promise<string | undefined> {
     const zipPath = `${folder}.zip`;
     const unfinishedPath = `${folder}.part`;
     await compress(folder, unfinishedPath, 'zip', { ignoreBase: true });

@@ -75,8 +75,8 @@ export async function startEngine(options: EngineOptions, hostPageHtml: string):
       const error = new ShellError('engine', `${browserPath} did not start (${engine.exitReason})`, {
         cause,
       });
-      const isSilent = cause instanceof ShellError && cause.kind === 'timeout';
-      if (isRepeated || isSilent || !engine.pid) throw error;
+      const hasTimedOut = cause instanceof ShellError && cause.kind === 'timeout';
+      if (isRepeated || hasTimedOut || !engine.pid) throw error;
       console.warn('the browser is started once more:', error);
     }
   }

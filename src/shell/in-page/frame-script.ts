@@ -3,7 +3,7 @@ import { BROWSER_HABITS_SCRIPT } from './browser-habits';
 import { FOCUS_GUARD_SCRIPT } from './focus-guard';
 import { FOCUS_RETURN_SCRIPT } from './focus-return';
 import { FRAME_NAVIGATION_SCRIPT } from './frame-navigation';
-import { FULL_SCREEN_SCRIPT } from './full-screen';
+import { FULL_SCREEN_EXITS_SCRIPT } from './full-screen';
 import { IDLE_TIME_SCRIPT } from './idle-time';
 import { INTERSECTION_OBSERVER_SCRIPT } from './intersection-observer';
 import { withLastingListeners } from './lasting-listeners';
@@ -30,7 +30,7 @@ export const FRAME_SCRIPT = withLastingListeners(
     UNLOAD_SCRIPT,
     PRESSED_MOUSE_SCRIPT,
     VISIBILITY_SCRIPT,
-    FULL_SCREEN_SCRIPT,
+    FULL_SCREEN_EXITS_SCRIPT,
     FOCUS_GUARD_SCRIPT,
     ANIMATION_FRAMES_SCRIPT,
     LAZY_LOADING_SCRIPT,

@@ -8,7 +8,7 @@ export const LEAVE_MESSAGE = 'velmoraLeaveScreen';
  * Runs in every frame. Nested frames use the browser's own full screen. The browser can't take an app's window out of
  * that, and leaves Esc to the frame, so the page around it is told to leave.
  */
-export const FULL_SCREEN_SCRIPT = scriptOf(addExits, findRootPage, LEAVE_MESSAGE);
+export const FULL_SCREEN_EXITS_SCRIPT = scriptOf(addExits, findRootPage, LEAVE_MESSAGE);
 
 function addExits(findRoot: typeof findRootPage, leaveMessage: string): void {
   const root = findRoot();

@@ -11,13 +11,13 @@ import { createHash } from 'node:crypto';
  * Pages write local files in this form. The engine's form also has a digest of the folder:
  * "disk-of-this-computer--<16 digits>.file". The host of local files is not "localhost", because some pages take that for
  * a developer's computer, and then talk to nothing else. Each host keeps an origin, and so a storage and a process, of its
- * own. Pages from the disk get one for each folder, unless `storageOf` puts folders together: a piece of courseware that
+ * own. Pages from the disk get one for each folder, unless `storageKeyOf` puts folders together: a piece of courseware that
  * hangs or crashes takes no other one along. This file is the only place that knows the mapping.
  */
 export class AddressMap {
   private schemes: readonly string[] = [];
   private diskSchemes: readonly string[] = ['file'];
-  storageOf = (folder: string): string => folder;
+  storageKeyOf = (folder: string): string => folder;
 
   /** `diskSchemes`: those whose pages lie in folders of the disk. */
   declare(schemes: readonly string[], diskSchemes: readonly string[] = []): void {
@@ -36,7 +36,10 @@ export class AddressMap {
     const url = new URL(mappedAddress);
     // Not by a regular expression, which would take hours for the longest address that a page can name.
     const folder = url.pathname.slice(0, url.pathname.lastIndexOf('/') + 1).toLowerCase();
-    url.hostname = url.hostname.replace(/\.[^.]*$/, scheme => `--${hashOf(this.storageOf(folder))}${scheme}`);
+    url.hostname = url.hostname.replace(
+      /\.[^.]*$/,
+      scheme => `--${hashOf(this.storageKeyOf(folder))}${scheme}`,
+    );
     return url.href;
   }
 

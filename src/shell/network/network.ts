@@ -129,7 +129,7 @@ export class ShellNetwork implements Network {
 
   setOwnPages(pages: OwnPages): void {
     this.ownPages = pages;
-    if (pages.storageOf) this.map.storageOf = pages.storageOf;
+    if (pages.storageOf) this.map.storageKeyOf = pages.storageOf;
   }
 
   isOwnPage(url: string): boolean {

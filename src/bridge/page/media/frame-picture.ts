@@ -1,5 +1,5 @@
 /** The video's picture as a data URL, PNG or JPEG by the ending of `path`. Without a size it keeps the video's. */
-export function pictureOf(video: HTMLVideoElement, path: string, width = 0, height = 0): string {
+export function takeVideoPicture(video: HTMLVideoElement, path: string, width = 0, height = 0): string {
   if (!video.videoWidth) throw new Error('there is no picture yet');
   const canvas = document.createElement('canvas');
   canvas.width = width || video.videoWidth;

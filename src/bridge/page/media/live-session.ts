@@ -60,8 +60,8 @@ export class LiveSession implements Session {
     }
     const text = await response.text();
     // Some servers take no offers. They open a session nevertheless, and make an offer themselves.
-    const isOffer = response.status === 406 && this.sessionAddress !== '';
-    if (!response.ok && !isOffer) {
+    const isServerOffer = response.status === 406 && this.sessionAddress !== '';
+    if (!response.ok && !isServerOffer) {
       this.end(text.slice(0, MAX_REASON_LENGTH), response.status, Number(headers.get('retry-after')) || 0);
       return;
     }
@@ -70,9 +70,9 @@ export class LiveSession implements Session {
       ...peer.getConfiguration(),
       iceServers: parseIceServers(headers.get('link') ?? ''),
     });
-    if (!isOffer) await peer.setLocalDescription(offer);
-    await peer.setRemoteDescription({ type: isOffer ? 'offer' : 'answer', sdp: text });
-    if (isOffer) {
+    if (!isServerOffer) await peer.setLocalDescription(offer);
+    await peer.setRemoteDescription({ type: isServerOffer ? 'offer' : 'answer', sdp: text });
+    if (isServerOffer) {
       await peer.setLocalDescription();
       await this.sendRequest(this.sessionAddress, {
         method: 'PATCH',

@@ -3,7 +3,7 @@
  * whole seconds.
  */
 import { FramePlanes } from './frame-planes';
-import { isLocalPath, isLocalPlaylist, readPlaylist, toFileAddress } from './playlist';
+import { isLocalPath, isLocalPlaylist, readPlaylist, toFileUrl } from './playlist';
 import { SegmentFeed } from './segment-feed';
 
 /** One of the page's canvases. It gets each frame as planes of brightness and colour. */
@@ -144,13 +144,13 @@ export class PlayerEngine {
     if (isLocalPlaylist(address)) return this.openPlaylist(address, position);
     // Without this, the page can't take a picture of a film whose host redirects to a content network.
     this.video.crossOrigin = isLocalPath(address) ? null : 'use-credentials';
-    this.video.src = isLocalPath(address) ? toFileAddress(address) : address;
+    this.video.src = isLocalPath(address) ? toFileUrl(address) : address;
     this.video.currentTime = position;
     this.start();
   }
 
   private async openPlaylist(address: string, position: number): Promise<void> {
-    const response = await fetch(toFileAddress(address)).catch(() => undefined);
+    const response = await fetch(toFileUrl(address)).catch(() => undefined);
     const segments = response?.ok ? readPlaylist(await response.text(), address) : [];
     // Meanwhile the page may have stopped, or asked for another recording.
     if (this.addresses[0] !== address) return;

@@ -5,7 +5,7 @@ import type { mediaRequests } from '../../../vocabulary/contracts/media';
 import { OSKAL_KEY } from '../../../vocabulary/switches';
 import type { EV2Client } from '../room/ev2-client';
 import { toTypedPort } from '../typed-port';
-import { pictureOf } from './frame-picture';
+import { takeVideoPicture } from './frame-picture';
 import { LiveClient } from './live-client';
 import { PlayerEngine, type PlayParameters } from './player-engine';
 
@@ -198,7 +198,7 @@ export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, g
       flag?: boolean;
     }) {
       try {
-        await request('player_savePicture', pictureOf(this.element, path, width, height), path);
+        await request('player_savePicture', takeVideoPicture(this.element, path, width, height), path);
         return '0';
       } catch (error) {
         console.warn('player', error);

@@ -15,7 +15,7 @@ export const isLocalPlaylist = (path: string): boolean =>
   isLocalPath(path) && (path.endsWith('.m3u8') || !/\.\w+$/.test(path));
 
 /** The file URL of a path from any operating system. The path of a network share begins with its computer. */
-export function toFileAddress(path: string): string {
+export function toFileUrl(path: string): string {
   const address = encodeURI(path.replaceAll('\\', '/')).replace(/[?#]/g, encodeURIComponent);
   return address.startsWith('//') ? `file:${address}` : `file:///${address.replace(/^\//, '')}`;
 }
@@ -41,7 +41,7 @@ export function readPlaylist(storedText: string, path: string): Segment[] {
     const durationMatch = /^#EXTINF:([\d.]+)/.exec(line);
     if (durationMatch) duration = Number(durationMatch[1]);
     if (!line || line.startsWith('#') || duration <= 0) continue;
-    const address = toFileAddress(isLocalPath(line) ? line : folder + line);
+    const address = toFileUrl(isLocalPath(line) ? line : folder + line);
     segments.push({ address, start, end: start + duration });
     start += duration;
     duration = 0;

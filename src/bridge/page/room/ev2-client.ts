@@ -6,7 +6,7 @@ import { createHostWindow, type HostWindow } from '../current-window';
 import { type BusMember, IpcFunc } from './event-bus';
 import { createNativeUi } from './native-ui';
 import type { PageData } from './page-data';
-import { createPageMethods } from './page-methods';
+import { createRoomMethods } from './page-methods';
 import { createMonitor, createSystem } from './services';
 import { createViewManager } from './view-manager';
 
@@ -14,7 +14,7 @@ import { createViewManager } from './view-manager';
 export class EV2Client implements BusMember {
   readonly currentWindow: HostWindow;
   readonly currentWebContents: { readonly id: number };
-  readonly invokeMethod: ReturnType<typeof createPageMethods>;
+  readonly invokeMethod: ReturnType<typeof createRoomMethods>;
   readonly bvManager: ReturnType<typeof createViewManager>;
   readonly clientUI: ReturnType<typeof createNativeUi>;
   readonly system: ReturnType<typeof createSystem>;
@@ -43,7 +43,7 @@ export class EV2Client implements BusMember {
     this.__browserWindowId__ = port.windowId;
     const getIds = () => ({ bwId: this.__browserWindowId__, bvId: this.__containerId__ });
     this.invokeEmitOn = new IpcFunc(port, this);
-    this.invokeMethod = createPageMethods(port, {
+    this.invokeMethod = createRoomMethods(port, {
       getIds,
       bus: this.invokeEmitOn,
       store: { get: key => data.store.get(key) },

@@ -21,7 +21,7 @@ type ReceivedData = { __callback__?: Reply };
 // biome-ignore lint/suspicious/noExplicitAny: every event has its own data
 export type BusListener = (data: any, extInfo: Partial<EmitExtInfo>) => void;
 
-export const TO_MAIN_PROCESS: EmitTarget = { targetType: 'mainProcess' };
+export const MAIN_PROCESS_OPTIONS: EmitTarget = { targetType: 'mainProcess' };
 
 /** How long after the first reply the sender still gets further ones. */
 const REPLY_WINDOW_MS = 100;

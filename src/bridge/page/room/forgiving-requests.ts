@@ -16,7 +16,7 @@ import type {
 import type { PC_STAGE_ENUM } from '../../../vocabulary/rooms';
 import type { TypedPort } from '../typed-port';
 
-export async function withFallback<Answer, Fallback>(
+export async function requestWithFallback<Answer, Fallback>(
   label: string,
   fallback: Fallback,
   request: () => Promise<Answer>,
@@ -57,7 +57,7 @@ export const createFileReader =
     opts?: TextReading['opts'] | null,
     callback?: (data: { content: string } | undefined) => void,
   ) =>
-    withFallback(label, '', async () => {
+    requestWithFallback(label, '', async () => {
       const { errNo, errMsg, data } = await request({ filePath, opts: opts ?? {} });
       if (errNo === 1) console.log('fileReader:  ', errMsg);
       if (typeof callback !== 'function') return data;
@@ -81,7 +81,7 @@ export function createForgivingRequests(room: Pick<TypedPort<typeof roomRequests
   return {
     // requests to the service
     httpRequst: (options: ProxiedForm) =>
-      withFallback('httpRequst代理请求失败', undefined, async () => {
+      requestWithFallback('httpRequst代理请求失败', undefined, async () => {
         const data = await dataOf(request('EV2HttpRequest', options));
         logForm(options, data);
         return data;
@@ -102,57 +102,67 @@ export function createForgivingRequests(room: Pick<TypedPort<typeof roomRequests
           return true;
         },
       ),
-    getPCPathConfig: () => withFallback('getPCPathConfig', {}, () => dataOf(request('GetPCPathConfig'))),
+    getPCPathConfig: () =>
+      requestWithFallback('getPCPathConfig', {}, () => dataOf(request('GetPCPathConfig'))),
     getChildrenPath: (parentPath: string, desc = true) =>
-      withFallback('getChildrenPath', {}, () => dataOf(request('GetChildrenPath', { parentPath, desc }))),
+      requestWithFallback('getChildrenPath', {}, () =>
+        dataOf(request('GetChildrenPath', { parentPath, desc })),
+      ),
     downloadFile: (config: PackageRequest) =>
-      withFallback('downloadFile', {}, () => dataOf(request('PCDownloadFile', { config }))),
+      requestWithFallback('downloadFile', {}, () => dataOf(request('PCDownloadFile', { config }))),
     getScreenShotPath: () =>
-      withFallback('getScreenShotPath', undefined, () => dataOf(request('EV2GetScreenShotPath'))),
+      requestWithFallback('getScreenShotPath', undefined, () => dataOf(request('EV2GetScreenShotPath'))),
 
     // data and reports
     getMemoryData: (key: string) =>
-      withFallback('getMemoryData', undefined, () => dataOf(request('PCGetMemoryData', { key }))),
+      requestWithFallback('getMemoryData', undefined, () => dataOf(request('PCGetMemoryData', { key }))),
     setMemoryData: (key: string, value: unknown) =>
-      withFallback('setMemoryData', undefined, () => trueAfter(request('PCSetMemoryData', { key, value }))),
-    getBaseOrigin: () => withFallback('getBaseOrigin', undefined, () => dataOf(request('EV2GetBaseOrigin'))),
+      requestWithFallback('setMemoryData', undefined, () =>
+        trueAfter(request('PCSetMemoryData', { key, value })),
+      ),
+    getBaseOrigin: () =>
+      requestWithFallback('getBaseOrigin', undefined, () => dataOf(request('EV2GetBaseOrigin'))),
     markPoint: (type: string, data: unknown) =>
-      withFallback('markPoint', undefined, () => dataOf(request('EV2MarkPoint', { type, data }))),
+      requestWithFallback('markPoint', undefined, () => dataOf(request('EV2MarkPoint', { type, data }))),
     executeMethod: (method: string, options?: unknown) =>
-      withFallback('executeMethod', null, () => dataOf(request('EV2ExecuteMethod', { method, options }))),
+      requestWithFallback('executeMethod', null, () =>
+        dataOf(request('EV2ExecuteMethod', { method, options })),
+      ),
     /** Resolves to undefined. The connection that it starts reports by signals. */
     realTimeClient: (type: 'start' | 'stop', data?: unknown) =>
-      withFallback('realTimeClient', undefined, async () => {
+      requestWithFallback('realTimeClient', undefined, async () => {
         await request('EV2RealTimeClient', { type, data });
       }),
 
     // the way into class and between its pages
     goClassRoom: (options: string) =>
-      withFallback('goClassRoom', '', () => trueAfter(request('EV2GoClassRoom', [options]))),
+      requestWithFallback('goClassRoom', '', () => trueAfter(request('EV2GoClassRoom', [options]))),
     pageSwitch: (from: string, to?: string, config?: object) =>
-      withFallback('pageSwitch', undefined, () => request('EV2PageSwitch', { from, to, config })),
+      requestWithFallback('pageSwitch', undefined, () => request('EV2PageSwitch', { from, to, config })),
     jumpUrl: (to?: string, config?: unknown) =>
-      withFallback('jumpUrl error: ', false, () => request('EV2jumpUrl', { to, config })),
+      requestWithFallback('jumpUrl error: ', false, () => request('EV2jumpUrl', { to, config })),
     PCStageSwitch: (stage: PC_STAGE_ENUM, options?: object) =>
-      withFallback('PCStageSwitch', false, () => trueAfter(request('PCStageSwitch', { stage, options }))),
+      requestWithFallback('PCStageSwitch', false, () =>
+        trueAfter(request('PCStageSwitch', { stage, options })),
+      ),
     registerEnterRoomFlowConfig: (config: unknown) =>
-      withFallback('registerEnterRoomFlowConfig', false, () =>
+      requestWithFallback('registerEnterRoomFlowConfig', false, () =>
         trueAfter(request('EV2RegEnterRoomFlowConfig', config)),
       ),
     registerEnterRoomPageConfig: (config: unknown) =>
       trueAfter(request('EV2RegEnterRoomPageConfig', config)).catch(() => undefined),
     setBvFocus: (view: ViewIdentifier) =>
-      withFallback('setBvFocus error: ', true, () => {
+      requestWithFallback('setBvFocus error: ', true, () => {
         console.log(`setBvFocus: ${JSON.stringify(view)}`);
         return trueAfter(request('Ev2SetBvFocus', view));
       }),
 
     // programs
     trySpawn: (program: ProgramRequest) =>
-      withFallback('trySpawn', true, () => trueAfter(request('PCTrySpawn', program))),
+      requestWithFallback('trySpawn', true, () => trueAfter(request('PCTrySpawn', program))),
     tryExec: (command: string) =>
-      withFallback('tryExec', true, () => trueAfter(request('PCTryExec', command))),
+      requestWithFallback('tryExec', true, () => trueAfter(request('PCTryExec', command))),
     tryExecFile: (program: string) =>
-      withFallback('tryExecFile', true, () => trueAfter(request('PCTryExecFile', program))),
+      requestWithFallback('tryExecFile', true, () => trueAfter(request('PCTryExecFile', program))),
   };
 }

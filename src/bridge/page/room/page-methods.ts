@@ -27,7 +27,7 @@ export interface MethodHost {
 
 type PluginAction = (action: string, params?: unknown, callback?: (result: never) => void) => void;
 
-export function createPageMethods(port: PagePort, host: MethodHost) {
+export function createRoomMethods(port: PagePort, host: MethodHost) {
   const room = toTypedPort<typeof roomRequests>(port);
   const callH5PluginAction: PluginAction = () => {};
   const methods = {

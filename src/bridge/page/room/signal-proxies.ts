@@ -5,7 +5,7 @@ import {
   SignalManagerIpcEvent,
   SignalPlayerIpcEvent,
 } from '../../../vocabulary/signals';
-import { type IpcFunc, TO_MAIN_PROCESS } from './event-bus';
+import { type IpcFunc, MAIN_PROCESS_OPTIONS } from './event-bus';
 
 interface BusClient {
   readonly invokeEmitOn: IpcFunc;
@@ -47,7 +47,7 @@ class PlayerRequests {
   constructor(protected readonly client: BusClient) {}
 
   protected send(event: string, data: unknown = {}): void {
-    this.client.invokeEmitOn.emit(event, data, TO_MAIN_PROCESS);
+    this.client.invokeEmitOn.emit(event, data, MAIN_PROCESS_OPTIONS);
   }
   protected request<Data>(event: string): Promise<Data> {
     return this.pendingAnswers.awaitAnswer(event, () => this.send(event));
@@ -166,7 +166,7 @@ export class BvSignalManager {
 
   private send(event: string, cbKey: number): void {
     const { __container__: containerType, __containerId__: containerID } = this.client;
-    this.client.invokeEmitOn.emit(event, { cbKey, containerType, containerID }, TO_MAIN_PROCESS);
+    this.client.invokeEmitOn.emit(event, { cbKey, containerType, containerID }, MAIN_PROCESS_OPTIONS);
   }
 }
 
@@ -179,12 +179,12 @@ interface CloseAnswer {
 /** Resets or ends a container. */
 export class BvContainerManager {
   private nextKey = 0;
-  private readonly pendingAnswers = new Map<number, (answer: CloseAnswer) => void>();
+  private readonly pendingCloses = new Map<number, (answer: CloseAnswer) => void>();
 
   constructor(private readonly client: BusClient) {
     client.invokeEmitOn.onClient(ContainerManagerIpcEvent.RETURN, (answer: CloseAnswer) => {
-      const settle = this.pendingAnswers.get(answer.cbKey);
-      this.pendingAnswers.delete(answer.cbKey);
+      const settle = this.pendingCloses.get(answer.cbKey);
+      this.pendingCloses.delete(answer.cbKey);
       if (settle) settle(answer);
       else console.warn('未找到对应回调handler');
     });
@@ -193,11 +193,11 @@ export class BvContainerManager {
   close = (options: { name: string; type: number }): Promise<unknown> => {
     const cbKey = this.nextKey++;
     return new Promise((resolve, reject) => {
-      this.pendingAnswers.set(cbKey, ({ errstr, data }) => (errstr ? reject(errstr) : resolve(data)));
+      this.pendingCloses.set(cbKey, ({ errstr, data }) => (errstr ? reject(errstr) : resolve(data)));
       this.client.invokeEmitOn.emit(
         ContainerManagerIpcEvent.ENSURE_CLOSE,
         { cbKey, data: options },
-        TO_MAIN_PROCESS,
+        MAIN_PROCESS_OPTIONS,
       );
     });
   };

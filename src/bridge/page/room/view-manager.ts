@@ -11,12 +11,12 @@ import { createViewSizes } from './view-sizes';
 /** The z-index of a new view, unless the page gives another. */
 const DEFAULT_Z_INDEX = 4999;
 
-type Layer = 'EV2SetTopBrowserView' | 'EV2SetBottomBrowserView';
+type LayerChannel = 'EV2SetTopBrowserView' | 'EV2SetBottomBrowserView';
 
 /** `EV2Client.bvManager`: the views of the window, of which the room's page builds its screen. */
 export function createViewManager(port: TypedPort<typeof viewRequests>, getIds: () => CallerIds) {
   const { withIds, withOptions, withArguments } = createRequestMethods(port, getIds);
-  const createLayerMethod = (channel: Layer) => (options: string | ViewIdentifier) =>
+  const createLayerMethod = (channel: LayerChannel) => (options: string | ViewIdentifier) =>
     port.request(channel, { ...getIds(), options });
   const requestNames = withArguments('EV2GetBrowserViewIdNameMap', 0);
   /** Some pages read the names by id from a `Map`, others from a record. So the answer's `Map` has the members, too. */
