@@ -7,8 +7,8 @@ import {
   addToCourse,
   formatPercent,
   getWatchedPercent,
-  keyOfOneFilm,
   type SortedDownloads,
+  singleFilmKeyOf,
   sortOut,
   toWholeMegabytes,
 } from './sort-out';
@@ -243,7 +243,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
 function forgetPosition(lesson: PlaybackDownloadItem): void {
   const records = getLocalItem('vod_player_record_list');
   delete records[`${lesson.lessonId}`];
-  delete records[keyOfOneFilm(lesson)];
+  delete records[singleFilmKeyOf(lesson)];
   setLocalItem('vod_player_record_list', records);
 }
 

@@ -36,14 +36,14 @@ export function sortOut(
     const condition = conditionOf(lesson);
     const cacheStatus = condition === 'damaged' ? CacheStatus.failed : CacheStatus.finished;
     if (condition === 'incomplete') incomplete.push(lesson);
-    else addToCourse(finished, { ...withSizes(lesson), cacheStatus });
+    else addToCourse(finished, { ...withSizesAndStatus(lesson), cacheStatus });
   }
   const knownIds = new Set(lessons.map(({ id }) => String(id)));
   // Pages of the service may have stored numbers as ids.
   const unlistedLessons = startedLessons
     .map(item => ({ ...item, id: String(item.id) }))
     .filter(({ id }, index, all) => !knownIds.has(id) && all.findIndex(other => other.id === id) === index);
-  return { unfinished: [...incomplete, ...unlistedLessons].map(withSizes), finished };
+  return { unfinished: [...incomplete, ...unlistedLessons].map(withSizesAndStatus), finished };
 }
 
 const { FINISH, ERROR, ING } = ILectureDownloadListStatus;
@@ -73,7 +73,7 @@ export function addToCourse(courses: CachedCourses, lesson: PlaybackDownloadItem
 }
 
 /** Adds the sizes in megabytes, the progress, and the status that follows from them. */
-function withSizes(item: PlaybackDownloadItem): PlaybackDownloadItem {
+function withSizesAndStatus(item: PlaybackDownloadItem): PlaybackDownloadItem {
   const [current, total] = [numberOf(item.current), numberOf(item.total)];
   // A total that is too small for the bytes of a film is in megabytes.
   const VideoSize = item.VideoSize || (total < BYTES_PER_MEGABYTE ? undefined : toWholeMegabytes(total));
@@ -119,12 +119,12 @@ export function getWatchedPercent(lesson: PlaybackDownloadItem, records: PlayRec
 function playKeysOf(lesson: PlaybackDownloadItem, records: PlayRecords): string[] {
   const roomKeys = (lesson.files ?? []).map(file => `${lesson.lessonId}${file.liveRoomId}`);
   if (roomKeys.some(key => records[key])) return roomKeys;
-  return [records[String(lesson.lessonId)] ? String(lesson.lessonId) : keyOfOneFilm(lesson)];
+  return [records[String(lesson.lessonId)] ? String(lesson.lessonId) : singleFilmKeyOf(lesson)];
 }
 
 /**
  * The key under which the player stores the position of a lesson that is one film, even if it was recorded in several
  * rooms.
  */
-export const keyOfOneFilm = ({ lessonId, liveRoomId }: PlaybackDownloadItem): string =>
+export const singleFilmKeyOf = ({ lessonId, liveRoomId }: PlaybackDownloadItem): string =>
   `${lessonId}${liveRoomId ?? 0}`;

@@ -6,7 +6,7 @@ interface MountOptions {
 }
 
 /** Mounts a notice or dialog as an app of its own, until it closes. Returns a function that removes it. */
-export function mountApart(
+export function mountAsOwnApp(
   renderView: (close: () => void) => VNode,
   { parent = document.body, onClosed }: MountOptions = {},
 ): () => void {

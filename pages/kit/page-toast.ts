@@ -1,6 +1,6 @@
 /** A short notice over the whole page. Unless it is `passive`, the page takes no clicks until the notice has gone. */
 import { h } from 'vue';
-import { mountApart } from './mount-apart';
+import { mountAsOwnApp } from './mount-apart';
 import PassingNotice from './PassingNotice.vue';
 
 export interface PageToastOptions {
@@ -23,6 +23,6 @@ export function Toast({ msg = '', icon = '', duration = 1500, passive }: PageToa
   const renderNotice = (onGone: () => void) =>
     h('div', { style }, [h(PassingNotice, { msg, duration, loading, onGone })]);
   lastToast.remove();
-  lastToast = { remove: mountApart(renderNotice) };
+  lastToast = { remove: mountAsOwnApp(renderNotice) };
   return lastToast;
 }

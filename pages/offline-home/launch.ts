@@ -12,7 +12,7 @@ const TOAST_LIMIT_MS = 5000;
 const ROOM_OPENING_MS = 1000;
 let isOpening = false;
 
-export async function launch(lesson: PlaybackDownloadItem): Promise<void> {
+export async function playLesson(lesson: PlaybackDownloadItem): Promise<void> {
   // A key that is held down presses many times.
   if (isOpening) return;
   isOpening = true;

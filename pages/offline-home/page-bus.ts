@@ -6,7 +6,7 @@ export interface HomeEvents {
   /** The client's answer. */
   check_is_online: [isOnline: boolean];
   /** Presses a button of the window's header. Only the service's code emits it. */
-  retMax: [button: 'refresh' | 'min' | 'max' | 'recover' | 'close'];
+  retMax: [action: 'refresh' | 'min' | 'max' | 'recover' | 'close'];
 }
 
 export const GLOBAL_BUS = new Events<HomeEvents>();

@@ -11,7 +11,7 @@ import { createDialog, createToast, type DialogOptions } from './notices/notices
 import { PageBus } from './page/bus';
 import { LessonSkin } from './page/skin';
 import { createStore } from './page/store';
-import { createPicture } from './picture/lesson-picture';
+import { createPicturePlacement } from './picture/lesson-picture';
 import { LessonFilmPlayer } from './player/room-player';
 
 export function createLessonRoom(host: OfflineRoomHost) {
@@ -36,7 +36,7 @@ export function createLessonRoom(host: OfflineRoomHost) {
     layout,
     isDrawnByClient,
     RoomPlayer,
-    ...createPicture({ host, lesson: CommonData, layout, isDrawnByClient }),
+    ...createPicturePlacement({ host, lesson: CommonData, layout, isDrawnByClient }),
     _dacet,
     RoomStore: createStore(),
     RoomPageBus: new PageBus(),

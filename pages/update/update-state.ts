@@ -81,7 +81,7 @@ export function useUpdate(connection: UpdateConnection | undefined, kind: PageKi
   return {
     ...toRefs(state),
     url: computed(() => updateInfo.value.url),
-    notes: computed(() => (state.data ? numberNotes(updateInfo.value.content) : [])),
+    notes: computed(() => (state.data ? toNumberedNotes(updateInfo.value.content) : [])),
     /** Even a forced update can be skipped if there is nothing to download. */
     canSkip: computed(() => {
       const isForced = kind.isForced(updateInfo.value.forceUpdate);
@@ -103,7 +103,7 @@ export function useUpdate(connection: UpdateConnection | undefined, kind: PageKi
   };
 }
 
-function numberNotes(content: unknown): string[] {
+function toNumberedNotes(content: unknown): string[] {
   if (typeof content === 'string') return content.split('-#').map((part, index) => `${index + 1}.${part}`);
   console.log('升级文案设置失败');
   return [];

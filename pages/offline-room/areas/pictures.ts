@@ -6,7 +6,7 @@ import loadFail from './pictures/load-fail.svg';
 import loading from './pictures/loading-courseware.svg';
 import stopLiving from './pictures/stop-living.svg';
 
-export { default as teacher } from './pictures/teacher.svg';
+export { default as teacherPicture } from './pictures/teacher.svg';
 
 export const pictures: Record<LectureLoadState['picture'], string> = {
   'loading-courseware': loading,

@@ -1,6 +1,6 @@
 /** What every component reads of the lesson. It doesn't change while the page lives. */
 import type { HostRecord } from '../host';
-import { lessonRecordOf, loggedInteractionOf, scissorOf } from './lesson-record';
+import { lessonRecordOf, readAndLogInteraction, scissorOf } from './lesson-record';
 
 export function createCommonData(extInfo: HostRecord | undefined) {
   const lesson = lessonRecordOf(extInfo);
@@ -26,7 +26,7 @@ export function createCommonData(extInfo: HostRecord | undefined) {
       console.log('[CommonDta] 端-指定信息-所有配置信息', lesson.styleConf);
       return (lesson.styleConf[key] || {}) as Record<string, unknown>;
     },
-    getInteractConf: (key: string) => loggedInteractionOf(lesson.interactConfAll, key),
+    getInteractConf: (key: string) => readAndLogInteraction(lesson.interactConfAll, key),
     WinStuJorn2NewPlayer: lesson.WinStuJorn2NewPlayer,
     new_tuvo_player: lesson.new_tuvo_player,
     pc_video_render_d3d: lesson.pc_video_render_d3d,

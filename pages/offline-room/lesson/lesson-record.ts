@@ -107,14 +107,14 @@ function settingsOf(
 }
 
 /** One entry of the interactions that the service has set for the lesson. */
-export function loggedInteractionOf(table: Settings, key: string): Interaction {
+export function readAndLogInteraction(table: Settings, key: string): Interaction {
   const entry = interactionOf(table, key);
   log('getInteractConf 互动-指定互动-配置信息 name valid value', entry.name, entry.valid, entry.value);
   return entry;
 }
 
 function ratioOf(interactions: Settings, scissorInfo: unknown): RoomRatio {
-  const { cwRatio } = loggedInteractionOf(interactions, 'courseware_ratio').value;
+  const { cwRatio } = readAndLogInteraction(interactions, 'courseware_ratio').value;
   const isSitRoom169 = cwRatio === CoursewareRatio['16:9'];
   const isSitRoom43 = cwRatio === CoursewareRatio['4:3'];
   log('getRoomRatioValue 课件比例', isSitRoom43, isSitRoom169);

@@ -1,7 +1,7 @@
 /** Toasts and dialogs of this page. Each is mounted by itself, until it closes. */
 import { h, type VNode } from 'vue';
 import type { DialogSkin } from '../../../src/vocabulary/contracts/overlays';
-import { mountApart } from '../../kit/mount-apart';
+import { mountAsOwnApp } from '../../kit/mount-apart';
 import PassingNotice from '../../kit/PassingNotice.vue';
 import RoomQuestion from '../../kit/RoomQuestion.vue';
 
@@ -67,7 +67,7 @@ function mountNotice(renderNotice: (close: () => void) => VNode, parent?: Elemen
   const onClosed = () => {
     isOpen = false;
   };
-  const close = mountApart(renderNotice, { parent, onClosed });
+  const close = mountAsOwnApp(renderNotice, { parent, onClosed });
   return {
     close,
     get isOpen() {

@@ -16,7 +16,7 @@ interface Needs {
 
 const numbersOf = (text = '') => text.split(',').filter(Boolean).map(Number);
 
-export function createPicture({ host, lesson, layout, isDrawnByClient }: Needs) {
+export function createPicturePlacement({ host, lesson, layout, isDrawnByClient }: Needs) {
   const ClipHoleManager = new ClipHoles(isDrawnByClient);
   const D3DRenderHelper = new NativeWindows({
     methods: host.invokeMethod,

@@ -140,7 +140,7 @@ export function tipsOf(data: AnswerData): Tips {
   const name = (hasChanged && current.name) || next.name;
   const isTitleBehind = (data.labelPosition ?? LabelPosition.Back) === LabelPosition.Back;
   const hasTitle = label !== LabelLevel.None && isTitleBehind && name;
-  const tips: Tips = { text: adaptTips(type, text), title: hasTitle ? `【${name}】` : undefined };
+  const tips: Tips = { text: adaptTipsToAnswerType(type, text), title: hasTitle ? `【${name}】` : undefined };
   if (type === AnswerType.AnswerWrong && !isPlayBack && rightAnswer !== selfAnswer) {
     const clipAnswer = (answer?: string) => clipByDisplayWidth(String(answer ?? ''), 0, ANSWER_CLIP_WIDTH);
     tips.answers = { self: clipAnswer(selfAnswer), right: clipAnswer(rightAnswer) };
@@ -148,7 +148,7 @@ export function tipsOf(data: AnswerData): Tips {
   return tips;
 }
 
-export const adaptTips = (type: number | undefined, text: string): string =>
+export const adaptTipsToAnswerType = (type: number | undefined, text: string): string =>
   type === AnswerType.NotAnswer ? text.replace('积极作答', '积极参与') : text;
 
 /** The theme's animation in this folder, where there is one. */

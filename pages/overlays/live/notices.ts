@@ -1,6 +1,6 @@
 /** Dialogs and toasts, each mounted by itself. */
 import { type Component, h, ref } from 'vue';
-import { mountApart } from '../../kit/mount-apart';
+import { mountAsOwnApp } from '../../kit/mount-apart';
 import { RoomLogger } from '../../room/kernel/logger';
 import { type DialogSettings, type OpenDialog, OpenDialogs } from '../../room/overlays/open-dialogs';
 import OverlayDialog from './OverlayDialog.vue';
@@ -13,7 +13,7 @@ const openCount = ref(0);
 function mount(component: Component, settings: object): () => void {
   openCount.value++;
   const onRemoved = () => void openCount.value--;
-  return mountApart(onClose => h(component, { settings, onClose }), { onClosed: onRemoved });
+  return mountAsOwnApp(onClose => h(component, { settings, onClose }), { onClosed: onRemoved });
 }
 
 const dialogs = new OpenDialogs(
