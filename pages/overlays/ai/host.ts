@@ -21,12 +21,12 @@ export interface OverlayHost extends Omit<RoomHost, 'bvManager'> {
 /** Puts this page's wrappers into the host object: clients of any age then behave the same. */
 export function wrapHost(host: RoomHost = findHost()): OverlayHost {
   return Object.assign(host as unknown as OverlayHost, {
-    invokeMethod: withMissingMethods(host.invokeMethod),
+    invokeMethod: answerMissingMethods(host.invokeMethod),
     bvManager: withSizeOperations(host.bvManager),
   });
 }
 
-function withMissingMethods(methods: RoomHost['invokeMethod']): RoomHost['invokeMethod'] {
+function answerMissingMethods(methods: RoomHost['invokeMethod']): RoomHost['invokeMethod'] {
   return new Proxy(methods, {
     get(target, name, receiver) {
       if (name in target || typeof name === 'symbol') return Reflect.get(target, name, receiver);

@@ -24,7 +24,7 @@ export function useCamera(
   giveUp: () => void,
 ) {
   /** The classroom has lent the camera. */
-  const isLent = ref(false);
+  const isCameraLent = ref(false);
   const stream = ref<MediaStream>();
   let failureCount = 0;
   let isReleased = false;
@@ -38,7 +38,7 @@ export function useCamera(
       if (isAnswered) return;
       isAnswered = true;
       clear();
-      isLent.value = true;
+      isCameraLent.value = true;
       after(LENDING_TIME_MS, openCamera);
     });
   }
@@ -80,7 +80,7 @@ export function useCamera(
     }
   }
 
-  return { isLent, stream, requestCamera, releaseCamera };
+  return { isCameraLent, stream, requestCamera, releaseCamera };
 }
 
 function stopTracks(stream: MediaStream): void {

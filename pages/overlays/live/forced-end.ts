@@ -1,16 +1,16 @@
 import { COMMON_UI_RESIDENT_MULTIPLE, residentSingleNames } from '../../room/vocabulary/overlays';
 
 /** Names of the views that stay when a student ends a question by force: the class itself, and overlays that stay. */
-const SPARED_NAMES: readonly string[] = [
+const KEPT_VIEW_NAMES: readonly string[] = [
   'courseContainer',
   'room',
   COMMON_UI_RESIDENT_MULTIPLE,
   ...residentSingleNames,
 ];
-const isSpared = (name: string) => SPARED_NAMES.includes(name) || name.includes('helpCenter');
+const isKept = (name: string) => KEPT_VIEW_NAMES.includes(name) || name.includes('helpCenter');
 
 /** `names` has the names of all views by their ids. Some clients send a `Map`, others a plain record. */
 export function findViewsToEnd(names: ReadonlyMap<number, string> | Readonly<Record<number, string>>) {
   const views = Symbol.iterator in names ? [...names] : Object.entries(names);
-  return views.filter(([, name]) => !isSpared(name)).map(([id, name]) => ({ id: Number(id), name }));
+  return views.filter(([, name]) => !isKept(name)).map(([id, name]) => ({ id: Number(id), name }));
 }

@@ -8,7 +8,7 @@ export interface OverlayProps<Data extends object = Params> {
   type: CommonUIType;
   /** What the classroom page sent. */
   data: Data;
-  /** The name that the classroom page knows this showing by. */
+  /** The name that the classroom page knows this overlay by. */
   componentName: string;
   viewName: string;
   /** Takes the overlay off the screen at once. The page that opened it is told `delay` milliseconds later. */

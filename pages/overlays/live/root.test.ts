@@ -56,7 +56,7 @@ test('a resident view keeps its size while it has an overlay, and shrinks when t
   await nextTick();
   expect(sentEvents).toHaveLength(1);
   emit('commonUIClose', { name: 'another view', all: true });
-  expect(root.showings.size).toBe(1);
+  expect(root.openOverlays.size).toBe(1);
   emit('commonUIClose', { name: ENERGY_VIEW, all: true });
   await nextTick();
   expect(sentEvents).toEqual(['setDefaultSizeBrowserView', 'setMiniSizeBrowserView']);
@@ -65,10 +65,10 @@ test('a resident view keeps its size while it has an overlay, and shrinks when t
 test('a new overlay replaces the old one of its type, and stays open when the old one ends', () => {
   const { root } = openPage();
   root.UIInject('bigSkill_1', 'BigSkill', { componentName: 'first' });
-  const [firstShowing] = root.showingsOf('BigSkill');
+  const [firstOverlay] = root.openOverlaysOf('BigSkill');
   root.UIInject('bigSkill_1', 'BigSkill', { componentName: 'second' });
-  root.close(firstShowing!);
-  expect(root.showingsOf('BigSkill')[0]!.componentName).toBe('second');
+  root.close(firstOverlay!);
+  expect(root.openOverlaysOf('BigSkill')[0]!.componentName).toBe('second');
   expect(root.commonUIQueue.number).toBe(2);
   root.handlerClose('BigSkill');
   expect(root.commonUIQueue.number).toBe(0);

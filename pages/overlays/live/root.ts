@@ -20,8 +20,8 @@ import { RoomViewEvent } from '../../room/vocabulary/view-events';
 import type { Params } from './overlay';
 import { CommonUIQueue } from './queue';
 
-/** One overlay on the screen. A new showing of its kind takes its place. */
-export interface Showing {
+/** One overlay on the screen. A new one of its type takes its place. */
+export interface OpenOverlay {
   type: CommonUIType;
   key: number;
   componentName: string;
@@ -59,10 +59,10 @@ const log = (...values: unknown[]) => RoomLogger.info('pages', ...values);
 
 export class OverlayRoot {
   /** Shallow, so that data stays plain: a theme's animation can't be cloned if it is a reactive proxy. */
-  readonly showings = shallowReactive(new Map<CommonUIType, Showing>());
+  readonly openOverlays = shallowReactive(new Map<CommonUIType, OpenOverlay>());
   /**
-   * Decides the size of a view that stays. Unlike `showings`, it also has preloads, and overlays that another one has
-   * replaced.
+   * Decides the size of a view that stays. Unlike `openOverlays`, it also has preloads, and overlays that another one
+   * has replaced.
    */
   readonly commonUIQueue = new CommonUIQueue();
   currentCommonUIName = '';
@@ -78,7 +78,7 @@ export class OverlayRoot {
   ) {
     this.listen();
     watch(() => this.commonUIQueue.number, this.onQueue);
-    watch(() => this.showings.size + notices.openCount, this.closeViewWhenEmpty);
+    watch(() => this.openOverlays.size + notices.openCount, this.closeViewWhenEmpty);
     this.closeUnlessCalled();
   }
 
@@ -102,28 +102,28 @@ export class OverlayRoot {
     if (type) this.show(type, data, content);
   };
 
-  showingsOf(type: CommonUIType): Showing[] {
-    const showing = this.showings.get(type);
-    return showing ? [showing] : [];
+  openOverlaysOf(type: CommonUIType): OpenOverlay[] {
+    const overlay = this.openOverlays.get(type);
+    return overlay ? [overlay] : [];
   }
 
   /** Removes an overlay that has ended, unless a newer one has taken its place. */
-  close(showing: Showing): void {
-    if (this.showings.get(showing.type)?.key === showing.key) this.handlerClose(showing.type);
+  close(overlay: OpenOverlay): void {
+    if (this.openOverlays.get(overlay.type)?.key === overlay.key) this.handlerClose(overlay.type);
   }
 
   /** Takes one kind off the screen, or all. */
   handlerClose = (type: CommonUIType | 'all'): void => {
     const isAffected = (kind: CommonUIType) => type === 'all' || type === kind;
     if (isAffected('Dialog')) this.notices.closeDialogs();
-    if (isAffected('CameraUpload') && this.showings.has('CameraUpload')) {
+    if (isAffected('CameraUpload') && this.openOverlays.has('CameraUpload')) {
       emitStoreChange('setOpenMyCamera', false, this.host.invokeEmitOn);
     }
     if (type === 'all') {
-      this.showings.clear();
+      this.openOverlays.clear();
       this.commonUIQueue.clear();
     } else {
-      this.showings.delete(type);
+      this.openOverlays.delete(type);
       this.commonUIQueue.removeByType(type);
     }
   };
@@ -162,7 +162,7 @@ export class OverlayRoot {
     else if (type === 'Toast') this.notices.openToast(typeof content === 'string' ? content : data);
     else {
       this.lastKey = Math.max(Date.now(), this.lastKey + 1);
-      this.showings.set(type, { type, key: this.lastKey, componentName: componentName ?? '', data });
+      this.openOverlays.set(type, { type, key: this.lastKey, componentName: componentName ?? '', data });
     }
   }
 
@@ -193,7 +193,7 @@ export class OverlayRoot {
   private readonly closeViewWhenEmpty = (): void => {
     clearTimeout(this.closeTimer);
     if (this.isResident) return;
-    if (this.showings.size > 0 || this.notices.openCount > 0) {
+    if (this.openOverlays.size > 0 || this.notices.openCount > 0) {
       this.hasShownOverlay = true;
       return;
     }
