@@ -107,7 +107,7 @@ const percentOf = (part: unknown, whole: unknown): number =>
  */
 export function getWatchedPercent(lesson: PlaybackDownloadItem, records: PlayRecords): number {
   if (isSmallGroup(lesson)) return lesson.playProgress ?? 0;
-  const studentRecords = playKeysOf(lesson, records)
+  const studentRecords = playRecordKeysOf(lesson, records)
     .flatMap(key => records[key] ?? [])
     .filter(record => isRecordOf(lesson.uid, record));
   const sum = (field: 'played' | 'totalTime') =>
@@ -116,7 +116,7 @@ export function getWatchedPercent(lesson: PlaybackDownloadItem, records: PlayRec
 }
 
 /** The keys of the records that the player has stored for this lesson. */
-function playKeysOf(lesson: PlaybackDownloadItem, records: PlayRecords): string[] {
+function playRecordKeysOf(lesson: PlaybackDownloadItem, records: PlayRecords): string[] {
   const roomKeys = (lesson.files ?? []).map(file => `${lesson.lessonId}${file.liveRoomId}`);
   if (roomKeys.some(key => records[key])) return roomKeys;
   return [records[String(lesson.lessonId)] ? String(lesson.lessonId) : singleFilmKeyOf(lesson)];

@@ -1,5 +1,8 @@
-/** The sky of each edition, as its launch picture has it. An edition that isn't here has a white page. */
-const SKIES: Readonly<Record<string, readonly [above: string, below: string]>> = {
+/**
+ * The colours of the header's gradient: those of the sky in the edition's launch picture. An edition that isn't here
+ * has a white page.
+ */
+const HEADER_GRADIENTS: Readonly<Record<string, readonly [above: string, below: string]>> = {
   Orvane: ['#47c6a2', '#9fe3cd'],
   OrvaneAPP: ['#37b19e', '#a8dfd3'],
   Fenmar: ['#46b8ca', '#b5e6ec'],
@@ -13,5 +16,8 @@ const ORANGE = { '--accent': '#ff9d4d', '--accent-pale': '#ffeedd', '--accent-de
 const ORANGE_EDITIONS = ['Fenmar', 'Bistel'];
 
 export function lookOf(edition: string) {
-  return { sky: SKIES[edition], colours: ORANGE_EDITIONS.includes(edition) ? ORANGE : GREEN };
+  return {
+    headerGradient: HEADER_GRADIENTS[edition],
+    colours: ORANGE_EDITIONS.includes(edition) ? ORANGE : GREEN,
+  };
 }

@@ -31,11 +31,12 @@ export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen 
     intervalMs => console.log('[CourseProgress]', intervalMs / 1000, '秒内不能连续切换播放/暂停'),
     SPACE_PAUSE_MS,
   );
-  const isForLesson = () => !state.courseLoading && !isDragging() && !document.querySelector('[role=dialog]');
+  const isKeyForLesson = () =>
+    !state.courseLoading && !isDragging() && !document.querySelector('[role=dialog]');
 
   function onKeyDown({ key }: KeyboardEvent): void {
-    isEscapeForLesson = key === 'Escape' && isForLesson();
-    if (!isForLesson() || !ARROW_STEPS[key] || arrowPressedAt !== undefined) return;
+    isEscapeForLesson = key === 'Escape' && isKeyForLesson();
+    if (!isKeyForLesson() || !ARROW_STEPS[key] || arrowPressedAt !== undefined) return;
     arrowPressedAt = performance.now();
     seeking.begin(ARROW_STEPS[key] > 0);
   }
@@ -51,7 +52,7 @@ export function useKeys({ playback, panel, seeking, isDragging, leaveFullScreen 
   function onKeyUp({ key, target }: KeyboardEvent): void {
     const step = ARROW_STEPS[key];
     if (step && arrowPressedAt !== undefined) finishArrow(step);
-    else if (!isForLesson()) return;
+    else if (!isKeyForLesson()) return;
     else if (key === 'Escape' && isEscapeForLesson) leaveFullScreen();
     // If a button has the focus, space presses that button.
     else if (key === ' ' && !(target instanceof HTMLButtonElement)) togglePlayback();

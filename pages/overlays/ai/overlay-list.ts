@@ -40,7 +40,7 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
   };
 
   function inject(message: AiUIInjectMessage | string): void {
-    const { type, params } = view.read(message);
+    const { type, params } = view.readMessage(message);
     if (!isOverlayType(type)) return;
     lastKey = Math.max(Date.now(), lastKey + 1);
     const isOpen = ({ name, options }: OverlayEntry) => name === type && options.isShow !== false;

@@ -16,7 +16,7 @@ export class OwnView {
   ) {}
 
   /** Keeps the view's id and name if the message has them, and returns the rest of the message. */
-  read(message: AiUIInjectMessage | string): AiUIInjectMessage {
+  readMessage(message: AiUIInjectMessage | string): AiUIInjectMessage {
     const parsedMessage = typeof message === 'string' ? parseMessage(message) : message;
     const { id = this.pageInfo.id, name = this.pageInfo.name, type, params } = parsedMessage;
     overlayLog.info('UIInject', id, name, type, params);

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 // The module reads the page's globals when it is imported, so they are stubbed before.
 await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
-const { creditOf, createStreakBadge, streakOf, tipsOf, titleOf } = await import('./feedback');
+const { creditOf, createStreakBadge, streakOf, tipsOf, titlesOf } = await import('./feedback');
 
 test.each([
   [{ creditClerk: '+12' }, 12],
@@ -24,7 +24,7 @@ test('the tip ends with the title that the student has just got, or else with th
   expect(tipsOf({ ...titles, labelInfo: { labelChanged: '1' } }).title).toBe('【小学霸】');
   expect(tipsOf(titles).title).toBe('【小精英】');
   expect(tipsOf({ ...titles, label: 0 }).title).toBeUndefined();
-  expect(titleOf({ currentLabel: 2, labelInfo: { leftUrl: 'x' } }).progress).toMatchObject({
+  expect(titlesOf({ currentLabel: 2, labelInfo: { leftUrl: 'x' } }).progress).toMatchObject({
     current: { id: 2 },
     leftUrl: 'x',
   });

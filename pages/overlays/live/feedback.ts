@@ -108,7 +108,7 @@ export function streakOf({ isAIAccompany, type, bizExtData }: AnswerData): numbe
 }
 
 /** The record's own fields override those in its `bizExtData`. */
-export function titleOf(data: AnswerData) {
+export function titlesOf(data: AnswerData) {
   const bizExtData = data.bizExtData ?? {};
   const readField = <Name extends keyof TitleFields>(name: Name) => data[name] || bizExtData[name];
   const current: Title = {
@@ -136,7 +136,7 @@ export interface Tips {
 export function tipsOf(data: AnswerData): Tips {
   const { type, isPlayBack, rightAnswer, selfAnswer, label } = data;
   const text = handlerTipsContent(data.tipsContent);
-  const { current, next, hasChanged } = titleOf(data);
+  const { current, next, hasChanged } = titlesOf(data);
   const name = (hasChanged && current.name) || next.name;
   const isTitleBehind = (data.labelPosition ?? LabelPosition.Back) === LabelPosition.Back;
   const hasTitle = label !== LabelLevel.None && isTitleBehind && name;
