@@ -10,7 +10,7 @@ export class AnswerCookies {
    */
   private readonly pendingWrites = { ofService: Promise.resolve(), ofOthers: Promise.resolve() };
 
-  constructor(private readonly interception: Pick<InterceptionParts, 'hooks' | 'cookies' | 'isOwnPage'>) {}
+  constructor(private readonly parts: Pick<InterceptionParts, 'hooks' | 'cookies' | 'isOwnPage'>) {}
 
   /** Settles when the cookies that a request to this address may need are stored. */
   whenStored(url: string): Promise<void> {
@@ -23,7 +23,7 @@ export class AnswerCookies {
     event: Protocol.Network.ResponseReceivedExtraInfoEvent,
   ): Promise<void> {
     const headers = readHeaders(event.headers);
-    const lines = await this.interception.hooks.decideCookies(request, event.statusCode, headers);
+    const lines = await this.parts.hooks.decideCookies(request, event.statusCode, headers);
     const isBlocked = event.blockedCookies?.length > 0;
     // The engine has stored these cookies itself, unless a hook has changed them or the engine has blocked some.
     const isStoredByEngine = lines === headers['set-cookie'] && !isBlocked;
@@ -34,15 +34,13 @@ export class AnswerCookies {
     // One after the other: of two answers the later one wins.
     const kind = this.kindOf(request.url);
     this.pendingWrites[kind] = this.pendingWrites[kind]
-      .then(() =>
-        this.interception.cookies.storeLines(lines, request.url, headers.date?.[0], mayEngineIgnore),
-      )
+      .then(() => this.parts.cookies.storeLines(lines, request.url, headers.date?.[0], mayEngineIgnore))
       .catch(() => {});
     await this.pendingWrites[kind];
   }
 
   private kindOf(url: string): 'ofService' | 'ofOthers' {
-    return this.interception.isOwnPage(url) ? 'ofService' : 'ofOthers';
+    return this.parts.isOwnPage(url) ? 'ofService' : 'ofOthers';
   }
 }
 

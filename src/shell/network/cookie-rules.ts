@@ -25,7 +25,7 @@ export function parseCookieLine(
     path: cookie.path ?? defaultPath(new URL(url).pathname),
     httpOnly: cookie.httpOnly,
     ...expiryOf(cookie, sentAt),
-    ...crossSiteAttributes(url),
+    ...crossSiteAttributesOf(url),
   };
 }
 
@@ -42,7 +42,7 @@ const SUFFIX_OPTIONS = { allowSpecialUseDomain: true, ignoreError: true };
  * The attributes with which a cookie is sent from frames. Insecure addresses can't have secure cookies; there a
  * cookie without "SameSite" is sent from frames as well.
  */
-function crossSiteAttributes(url: string): { sameSite?: 'None'; secure: boolean } {
+function crossSiteAttributesOf(url: string): { sameSite?: 'None'; secure: boolean } {
   return takesSecureCookies(new URL(url)) ? { sameSite: 'None', secure: true } : { secure: false };
 }
 

@@ -7,7 +7,7 @@ type Handlers = {
 };
 
 /** What becomes of a request after the first two stages. */
-export interface Departure {
+export interface HookDecision {
   cancel?: boolean;
   /** As the client writes it. */
   redirectURL?: string;
@@ -40,7 +40,7 @@ export class HookChain implements RequestHooks {
     this.handlers.onFailed = handler ?? undefined;
   }
 
-  async decideDeparture(details: RequestDetails, headers: Record<string, string>): Promise<Departure> {
+  async runRequestHooks(details: RequestDetails, headers: Record<string, string>): Promise<HookDecision> {
     const requestAnswer = await this.runHook('onBeforeRequest', details);
     if (requestAnswer?.cancel) return { cancel: true };
     if (requestAnswer?.redirectURL && requestAnswer.redirectURL !== details.url)

@@ -71,15 +71,15 @@ export class HttpClient {
     };
     for (let redirectCount = 0; redirectCount <= MAX_REDIRECTS; redirectCount += 1) {
       const details = detailsOf(id, hop);
-      const departure = await this.parts.hooks.decideDeparture(details, hop.headers);
-      if (departure.cancel) throw this.reportFailure(details, 'net::ERR_BLOCKED_BY_CLIENT');
-      if (departure.redirectURL) {
-        hop = { ...hop, url: departure.redirectURL };
+      const hookDecision = await this.parts.hooks.runRequestHooks(details, hop.headers);
+      if (hookDecision.cancel) throw this.reportFailure(details, 'net::ERR_BLOCKED_BY_CLIENT');
+      if (hookDecision.redirectURL) {
+        hop = { ...hop, url: hookDecision.redirectURL };
         continue;
       }
-      const headers = toLowerCaseNames(departure.requestHeaders ?? hop.headers);
+      const headers = toLowerCaseNames(hookDecision.requestHeaders ?? hop.headers);
       const response = await this.send({ ...hop, headers }, details, mayUseCookies(request, hop.url), signal);
-      const next = nextHop(hop, response);
+      const next = nextHopOf(hop, response);
       // A far host may not redirect to a program nearby: a page may have asked, and would read the answer.
       if (next && (await redirectsNearby(hop.url, next.url)))
         throw this.reportFailure(details, 'net::ERR_UNSAFE_REDIRECT');
@@ -196,7 +196,7 @@ export function joinCookies(olderHeader: string, newerHeader: string): string {
 }
 
 /** Where a redirect leads, or nothing for a last answer. */
-function nextHop(hop: Hop, { status, headers }: Pick<Response, 'status' | 'headers'>): Hop | null {
+function nextHopOf(hop: Hop, { status, headers }: Pick<Response, 'status' | 'headers'>): Hop | null {
   const target = redirectOf(status, headers.get('location'), hop.url);
   if (!target) return null;
   // Some servers lead to their plain http address. There anybody in the same network could answer, also with request rules that

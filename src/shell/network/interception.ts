@@ -64,21 +64,24 @@ const HEADERS_LIMIT_MS = 500;
  * (`decideOnAnswer`).
  */
 export class Interception {
-  private readonly moves: MovedRequests;
+  private readonly movedRequests: MovedRequests;
   private readonly answerCookies: AnswerCookies;
   private readonly requests: OpenRequests;
   private readonly reader: RequestReader;
   private readonly documentAnswers: DocumentAnswers;
-  private readonly lastRequests: LastRequests;
+  private readonly requestsWhileLeaving: LastRequests;
 
   constructor(private readonly parts: InterceptionParts) {
-    this.moves = new MovedRequests(parts.cookies);
+    this.movedRequests = new MovedRequests(parts.cookies);
     this.answerCookies = new AnswerCookies(parts);
     this.requests = new OpenRequests(parts, this.answerCookies);
     this.reader = new RequestReader(parts, this.requests);
     this.documentAnswers = new DocumentAnswers(parts, this.requests);
-    this.lastRequests = new LastRequests(parts, this.reader, this.requests, (session, event, reporter) =>
-      this.onPaused(session, event, reporter),
+    this.requestsWhileLeaving = new LastRequests(
+      parts,
+      this.reader,
+      this.requests,
+      (session, event, reporter) => this.onPaused(session, event, reporter),
     );
   }
 
@@ -86,7 +89,7 @@ export class Interception {
     this.reader.follow(session);
     if (!TYPES_WITH_REQUESTS.has(session.target.type)) return;
     this.requests.follow(session);
-    this.moves.follow(session);
+    this.movedRequests.follow(session);
     session.on('Fetch.requestPaused', event => void this.onPaused(session, event));
     session.on('Fetch.authRequired', event => this.onPasswordWanted(session, event));
     await Promise.all([
@@ -181,8 +184,8 @@ export class Interception {
     const isDocument = event.resourceType === 'Document';
     const documentUrl = isDocument ? this.parts.map.fromEngine(request.url) : undefined;
     const details = this.reader.read(event, session, documentUrl);
-    if (isDocument && !this.parts.isOwnPage(details.url)) this.lastRequests.watch();
-    const move = this.moves.takeMove(details, event.networkId ?? event.redirectedRequestId ?? '');
+    if (isDocument && !this.parts.isOwnPage(details.url)) this.requestsWhileLeaving.watch();
+    const move = this.movedRequests.takeMove(details, event.networkId ?? event.redirectedRequestId ?? '');
     // The engine leaves out the cookies of a moved request, and the client adds them.
     const hasCookies = Boolean(move ?? request.headers.Cookie);
     if (event.networkId && !event.requester) this.requests.add(event.networkId, details, session, hasCookies);
@@ -195,19 +198,19 @@ export class Interception {
     // When a server redirects a call to another host, the engine makes "null" of an added "Origin". Many servers refuse that.
     if (!isDocument && headers.Origin === 'null') delete headers.Origin;
     if (addedHeaders.Cookie !== undefined)
-      headers.Cookie = await this.moves.addHostCookies(addedHeaders.Cookie, details.url);
-    const departure = await this.parts.hooks.decideDeparture(details, headers);
-    const { cancel, redirectURL, requestHeaders } = departure;
+      headers.Cookie = await this.movedRequests.addHostCookies(addedHeaders.Cookie, details.url);
+    const hookDecision = await this.parts.hooks.runRequestHooks(details, headers);
+    const { cancel, redirectURL, requestHeaders } = hookDecision;
     // Only the page's own session tells where the connection goes.
-    const refuseNearby = departure.refuseNearby && !event.requester;
+    const refuseNearby = hookDecision.refuseNearby && !event.requester;
     if (cancel) return BLOCK;
     if (redirectURL) {
-      await this.moves.add(details, headers, redirectURL);
+      await this.movedRequests.add(details, headers, redirectURL);
       if (openRequest) openRequest.form = event.form;
       return this.redirect(redirectURL);
     }
     if (openRequest && refuseNearby) {
-      openRequest.whenNearbyChecked = new Promise(resolve => {
+      openRequest.whenNearbyKnown = new Promise(resolve => {
         openRequest.finishNearbyCheck = resolve;
       });
     }
@@ -289,7 +292,7 @@ export class Interception {
     // The engine may report the cookies just after it has paused the answer, but does so before it answers a later call.
     if (openRequest && !openRequest.whenCookiesStored) await session.send('Target.getTargetInfo');
     await openRequest?.whenCookiesStored;
-    if (openRequest?.whenNearbyChecked && (await within(openRequest.whenNearbyChecked, HEADERS_LIMIT_MS)))
+    if (openRequest?.whenNearbyKnown && (await within(openRequest.whenNearbyKnown, HEADERS_LIMIT_MS)))
       return BLOCK;
     if (event.resourceType !== 'Document') {
       if (!isServiceWorker(session) || !forbidsFraming(responseHeaders)) return CONTINUE;

@@ -11,7 +11,7 @@ const PAUSE_MS = 20;
  * Loads addresses of the client's schemes in frames. Pages navigate there by links, forms and scripts, but the engine
  * can load them only when the shell asks for it.
  */
-export class OwnNavigation {
+export class SchemeNavigation {
   /** Frames whose latest navigation leads to an address of the client's schemes. */
   private readonly frameIdsUnderway = new Set<string>();
 

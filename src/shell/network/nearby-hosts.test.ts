@@ -28,10 +28,10 @@ test.each([
 ])('a request limited to remote hosts is refused if its host is at %j: %s', async (addresses, isRefused) => {
   dns.addresses = addresses;
   const hooks = new HookChain();
-  const depart = () => hooks.decideDeparture({ url: 'http://any.example/' } as never, {});
-  expect((await depart()).cancel).toBeUndefined();
+  const runHooks = () => hooks.runRequestHooks({ url: 'http://any.example/' } as never, {});
+  expect((await runHooks()).cancel).toBeUndefined();
   hooks.onBeforeRequest(() => ({ refuseNearby: true }));
-  expect(Boolean((await depart()).cancel)).toBe(isRefused);
+  expect(Boolean((await runHooks()).cancel)).toBe(isRefused);
 });
 
 test("names of pages take only one of the client's two places for lookups", async () => {
@@ -39,10 +39,10 @@ test("names of pages take only one of the client's two places for lookups", asyn
   const hooks = new HookChain();
   hooks.onBeforeRequest(() => ({ refuseNearby: true }));
   for (const host of ['silent.example', 'silent.example', 'silent2.example', 'any.example'])
-    void hooks.decideDeparture({ url: `http://${host}/` } as never, {});
+    void hooks.runRequestHooks({ url: `http://${host}/` } as never, {});
   await new Promise(resolve => setTimeout(resolve, 50));
   expect(dns.lookedUpHosts).toEqual(['silent.example']);
   // They hold up neither a name that the name servers know nor an address without a name.
   for (const host of ['known.example', '93.184.215.14'])
-    expect((await hooks.decideDeparture({ url: `http://${host}/` } as never, {})).cancel).toBeUndefined();
+    expect((await hooks.runRequestHooks({ url: `http://${host}/` } as never, {})).cancel).toBeUndefined();
 });

@@ -8,7 +8,7 @@ import { CookieStore } from './cookie-store';
 import { HookChain } from './hook-chain';
 import { HttpClient } from './http-client';
 import { Interception } from './interception';
-import { OwnNavigation } from './navigation';
+import { SchemeNavigation } from './navigation';
 import { OpenSessions } from './open-sessions';
 import type { PageFinder, ReservedHandler } from './page-finder';
 import { pageGuardScript } from './page-guard';
@@ -100,7 +100,7 @@ export class ShellNetwork implements Network {
     this.engine = engine;
     this.cookies.attach(engine.browser);
     this.sessions.attach(engine);
-    const navigation = new OwnNavigation(this.map, this.sessions);
+    const navigation = new SchemeNavigation(this.map, this.sessions);
     const interception = new Interception({
       browser: engine.browser,
       map: this.map,

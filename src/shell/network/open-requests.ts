@@ -18,7 +18,7 @@ export interface OpenRequest {
    * Whether the connection goes to this computer or to one in its private network. Set only for requests that must
    * not go there.
    */
-  whenNearbyChecked?: Promise<boolean>;
+  whenNearbyKnown?: Promise<boolean>;
   finishNearbyCheck?(isNearby: boolean): void;
   /** Whether it was sent with cookies. If not, the page may have left them out. */
   hasCookies: boolean;

@@ -55,7 +55,7 @@ function guardPage(schemes: readonly string[], domains: readonly string[], nearb
     Reflect.deleteProperty(globalThis, 'SharedWorker');
   }
   if (typeof document === 'undefined') return;
-  // The id of a request names the page's process. `OpenFrames.findFormerUrlsOfProcess` needs that to recognise the page's
+  // The id of a request names the page's process. `OpenFrames.findFormerUrlsForRequest` needs that to recognise the page's
   // last requests, so the page sends a first one before its own scripts can lead the frame away.
   if (isStranger) fetch('data:,').catch(() => {});
   // This page and those around it, up to the page of the window or view. The last ancestor is the host page.

@@ -75,7 +75,7 @@ function sendFromDisk(): void {
     private async moveFormToDisk(form: FormData): Promise<FormData> {
       const newForm = new FormData();
       for (const [name, value] of [...form]) {
-        if (value instanceof File && isLarge(value))
+        if (value instanceof File && shouldMoveToDisk(value))
           newForm.append(name, await this.moveToDisk(value), value.name);
         else newForm.append(name, value as string);
       }
@@ -127,9 +127,9 @@ function sendFromDisk(): void {
     return new Uint8Array(body.buffer as ArrayBuffer, body.byteOffset, body.byteLength);
   };
 
-  const isLarge = (body: Body): boolean => {
+  const shouldMoveToDisk = (body: Body): boolean => {
     if (body instanceof FormData)
-      return [...body.values()].some(value => value instanceof File && isLarge(value));
+      return [...body.values()].some(value => value instanceof File && shouldMoveToDisk(value));
     if (body instanceof Blob) return body.size >= LARGE_SIZE && isMadeByPage(body);
     if (typeof body === 'string') return body.length >= LARGE_SIZE;
     return (body instanceof ArrayBuffer || ArrayBuffer.isView(body)) && body.byteLength >= LARGE_SIZE;
@@ -161,11 +161,11 @@ function sendFromDisk(): void {
       // Monitoring libraries may use the `fetch` of a frame that they have removed. Little else works there.
       if (scope.closed) return Reflect.apply(fetch, self, [input, init]);
       const body = init?.body;
-      const isLargeForm = body instanceof FormData && isLarge(body);
+      const isLargeForm = body instanceof FormData && shouldMoveToDisk(body);
       if (!isLargeForm) {
         // In a `fetch` without a form, even a file that the student has chosen is reported with its content.
         const isLargeBlob = body instanceof Blob && body.size >= LARGE_SIZE;
-        const request = isLargeBlob || isLarge(body) ? createXhrRequest(input, init) : null;
+        const request = isLargeBlob || shouldMoveToDisk(body) ? createXhrRequest(input, init) : null;
         return request ? sendByXhr(request, body) : Reflect.apply(fetch, self, [input, init]);
       }
       const upload = new Upload();
@@ -253,7 +253,7 @@ function sendFromDisk(): void {
 
   xhrPrototype.send = function (body) {
     if (pendingUploads.has(this)) throw new DOMException('The request is on its way', 'InvalidStateError');
-    if (this.readyState !== XMLHttpRequest.OPENED || synchronousRequests.has(this) || !isLarge(body))
+    if (this.readyState !== XMLHttpRequest.OPENED || synchronousRequests.has(this) || !shouldMoveToDisk(body))
       return send.call(this, body);
     const type = typeof body === 'string' ? 'text/plain;charset=UTF-8' : body instanceof Blob && body.type;
     if (type && !requestsWithContentType.has(this)) setRequestHeader.call(this, 'Content-Type', type);

@@ -79,8 +79,8 @@ export class RequestReader {
     const shownUrl = fromEngine(frame.url);
     const [senderUrl, otherUrl] = isNextStrangers ? [nextUrl, shownUrl] : [shownUrl, nextUrl];
     // A redirect within the service doesn't change who navigates the frame.
-    const lastRequest = isDocument ? this.requests.of(event) : undefined;
-    const initiatorUrl = lastRequest?.redirectingUrl ?? lastRequest?.details.frame?.url;
+    const openRequest = isDocument ? this.requests.of(event) : undefined;
+    const initiatorUrl = openRequest?.redirectingUrl ?? openRequest?.details.frame?.url;
     return {
       ...frame,
       url: initiatorUrl ?? senderUrl,
