@@ -11,7 +11,7 @@ export const ANSWER_ADDRESS = `https://${RESERVED_HOST}/answer/`;
  * An address that is answered without content: a frame that is sent there keeps its page, and its pending load is
  * aborted.
  */
-export const NO_CONTENT = `https://${RESERVED_HOST}/nowhere`;
+export const NO_CONTENT_ADDRESS = `https://${RESERVED_HOST}/nowhere`;
 
 /** Replaces "about:blank", which the engine loads in a frame without reporting it to the shell. */
-export const EMPTY_PAGE = `https://${RESERVED_HOST}/empty`;
+export const EMPTY_PAGE_ADDRESS = `https://${RESERVED_HOST}/empty`;

@@ -26,7 +26,7 @@ export function makeValueCodec(
   const { isArray } = Array;
   const { isView } = ArrayBuffer;
   /** "[object Date]": also right for objects that come from another frame. */
-  const tagOf: (value: object) => string = Function.prototype.call.bind(Object.prototype.toString);
+  const typeNameOf: (value: object) => string = Function.prototype.call.bind(Object.prototype.toString);
 
   const refuse = (value: Transferable): never => {
     throw new DOMException(`${String(value).slice(0, 100)} could not be copied.`, 'DataCloneError');
@@ -50,7 +50,7 @@ export function makeValueCodec(
 
   const packObject = (value: Transferable): Transferable => {
     if (isView(value)) return packBytes(value);
-    switch (tagOf(value)) {
+    switch (typeNameOf(value)) {
       case '[object Date]':
         return { $: 'date', v: value.getTime() };
       case '[object ArrayBuffer]':

@@ -118,7 +118,7 @@ export class OpenFrames {
   }
 
   /** Treats the frame's document as shown, although the engine hasn't announced it. */
-  catchUp(session: EngineSession, frame: Protocol.Page.Frame): void {
+  handleUnannouncedDocument(session: EngineSession, frame: Protocol.Page.Frame): void {
     const expectedDocument = this.expectedDocuments.get(frame.id);
     // Not the engine's address: without web security the page may show any other as its own by now.
     if (expectedDocument?.documentId === frame.loaderId)

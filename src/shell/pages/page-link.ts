@@ -6,8 +6,8 @@ import { PIECE_TAKEN, PIECES_AT_ONCE, textPieces } from '../messages/text-pieces
 import { valueCodec } from '../messages/value-codec';
 import type { SenderFrame, Transferable } from '../types';
 
-type MessageKind = 'push' | 'answer' | 'failure';
-export interface Question {
+type DeliveryKind = 'push' | 'answer' | 'failure';
+export interface PageMessage {
   /** "block" and "start" block the page until they are answered. */
   kind: 'send' | 'ask' | 'block' | 'start';
   key: string;
@@ -16,7 +16,7 @@ export interface Question {
   frame: SenderFrame;
   /** Throws when the value cannot be copied. */
   answer(kind: 'answer' | 'failure', value: Transferable): void;
-  /** Pushes to the document that was there when the question was asked. */
+  /** Pushes to the document that was there when the message arrived. */
   reply(channel: string, values: Transferable[]): void;
 }
 
@@ -26,7 +26,7 @@ export interface LinkOwner {
   urlOfFrame(frameId: string): string;
   /** How many letters a message from this frame may have. */
   getMaxMessageLength(frameId: string): number;
-  onQuestion(question: Question): void;
+  onQuestion(message: PageMessage): void;
   onNews(news: PageNews): void;
   /** Sends a message through the window's page, while the engine holds back those to the page itself. */
   sendThroughHostPage(message: { secret: string; text: string }): void;
@@ -57,7 +57,7 @@ export class PageLink {
   private readonly receivers = new Map<number, Receiver>();
   /** Functions that join the pieces of long messages, by execution context. */
   private readonly joiners = new Map<number, (piece: string) => string | null>();
-  private isHeldUp = false;
+  private isWaitingForDocument = false;
 
   constructor(
     private readonly session: EngineSession,
@@ -99,10 +99,10 @@ export class PageLink {
    * While a frame waits for its next document, the engine holds back messages to the old one, which still runs. They
    * go through the window's page then.
    */
-  setHeldUp(isHeldUp: boolean): void {
-    if (isHeldUp === this.isHeldUp) return;
-    this.isHeldUp = isHeldUp;
-    if (!isHeldUp) return;
+  setWaitingForDocument(isWaitingForDocument: boolean): void {
+    if (isWaitingForDocument === this.isWaitingForDocument) return;
+    this.isWaitingForDocument = isWaitingForDocument;
+    if (!isWaitingForDocument) return;
     for (const texts of this.topReceiver?.unconfirmedMessages.values() ?? []) this.sendThroughHostPage(texts);
   }
 
@@ -133,13 +133,13 @@ export class PageLink {
       .catch(() => {});
   }
 
-  /** `name` is the channel of a push or the key of an answered question. */
-  private deliver(receiver: Receiver, kind: MessageKind, name: string, value: Transferable): void {
+  /** `name` is the channel of a push or the key of the answered message. */
+  private deliver(receiver: Receiver, kind: DeliveryKind, name: string, value: Transferable): void {
     const messageNumber = receiver.lastNumber + 1;
     const texts = valueCodec.encode([messageNumber, kind, name, value]);
     receiver.lastNumber = messageNumber;
     receiver.unconfirmedMessages.set(messageNumber, texts);
-    if (this.isHeldUp && receiver === this.topReceiver) this.sendThroughHostPage(texts);
+    if (this.isWaitingForDocument && receiver === this.topReceiver) this.sendThroughHostPage(texts);
     const pieces = textPieces.cut(texts);
     pieces.forEach((piece, index) => {
       receiver.waitingPieces.push({
@@ -180,8 +180,8 @@ export class PageLink {
   }
 
   private createJoiner(contextId: number) {
-    const maxLength = () => this.owner.getMaxMessageLength(this.frameIds.get(contextId) ?? '');
-    return textPieces.makeJoiner(new GrowingText(maxLength));
+    const getMaxLength = () => this.owner.getMaxMessageLength(this.frameIds.get(contextId) ?? '');
+    return textPieces.makeJoiner(new GrowingText(getMaxLength));
   }
 
   private receivePiece(piece: string, contextId: number): void {

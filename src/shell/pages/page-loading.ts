@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
-import { EMPTY_PAGE, NO_CONTENT, RESERVED_HOST } from '../engine/reserved-addresses';
+import { EMPTY_PAGE_ADDRESS, NO_CONTENT_ADDRESS, RESERVED_HOST } from '../engine/reserved-addresses';
 import type { EngineEvents, EngineSession } from '../engine/session';
 import { HISTORY_BINDING, type HistoryStep } from '../in-page/own-history';
 import { addressMap } from '../network/address-map';
@@ -48,7 +48,7 @@ export class PageLoading implements LoadListener {
    * Whether the engine takes the page back to an earlier one. Pages and shell never go back that way: a nested frame has
    * gone back in the history that all frames of a window share.
    */
-  isTakenBack = false;
+  goesBackWithOtherFrame = false;
   /** Whether the page is on its way back to an earlier document. */
   private isGoingBack = false;
   /** The load whose request has left: by then all nested frames have agreed that the page may be left. */
@@ -110,7 +110,7 @@ export class PageLoading implements LoadListener {
   }
 
   /** Loads an address to which one of its frames leads. If that only saves a file, the page keeps its own address. */
-  async leadTo(url: string): Promise<void> {
+  async loadForFrame(url: string): Promise<void> {
     await this.loadURL(url).catch(error => {
       const { session, port } = this.page;
       if (error.code === LOAD_ABORTED && this.url === url && session)
@@ -138,7 +138,7 @@ export class PageLoading implements LoadListener {
     try {
       const loadId = await this.navigate(
         seat,
-        url === BLANK ? EMPTY_PAGE : addressMap.toEngine(url),
+        url === BLANK ? EMPTY_PAGE_ADDRESS : addressMap.toEngine(url),
         loadNumber,
       );
       if (!(await this.isStillIn(seat))) throw createMovedError();
@@ -247,7 +247,7 @@ export class PageLoading implements LoadListener {
   stop(): void {
     const { session } = this.page;
     if (!session || !this.isLoading) return;
-    const params = { url: NO_CONTENT, frameId: session.target.id };
+    const params = { url: NO_CONTENT_ADDRESS, frameId: session.target.id };
     // The engine can only stop the loads of a whole window. So the frame is sent to an address without content, which
     // ends its load.
     if (this.isWaitingForDocument) inBackground(session.send('Page.navigate', params));
@@ -320,7 +320,7 @@ export class PageLoading implements LoadListener {
         return;
       }
       this.tracker.handleCommit(frame.loaderId, frame.url + (frame.urlFragment ?? ''), frame.unreachableUrl);
-      this.updateHeldUp();
+      this.updatePort();
     });
     on('Page.navigatedWithinDocument', ({ frameId }) => {
       if (frameId === ownFrameId) this.url = this.page.port.urlOfFrame(frameId);
@@ -336,7 +336,7 @@ export class PageLoading implements LoadListener {
     });
     on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === ownFrameId) this.tracker.handleStop();
-      this.updateHeldUp();
+      this.updatePort();
     });
     on('Network.requestWillBeSent', ({ requestId }) => {
       if (requestId === this.openLoadId) this.requestedLoadId = requestId;
@@ -347,10 +347,10 @@ export class PageLoading implements LoadListener {
   }
 
   /** Treats a document as shown that the engine has loaded but not announced. */
-  catchUp({ loaderId, url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame): void {
+  handleUnannouncedDocument({ loaderId, url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame): void {
     if (!this.isWaitingForDocument || this.openLoadId !== loaderId) return;
     this.tracker.handleCommit(loaderId, url + urlFragment, unreachableUrl);
-    this.updateHeldUp();
+    this.updatePort();
   }
 
   /**
@@ -370,16 +370,16 @@ export class PageLoading implements LoadListener {
   }
 
   private onLoadStarted({ loaderId, url, navigationType }: Protocol.Page.FrameStartedNavigatingEvent): void {
-    const isReserved = url.startsWith(`https://${RESERVED_HOST}/`) && url !== EMPTY_PAGE;
-    this.isTakenBack = navigationType === 'historyDifferentDocument';
-    if (/sameDocument$/i.test(navigationType) || this.isTakenBack || isReserved) return;
+    const isReserved = url.startsWith(`https://${RESERVED_HOST}/`) && url !== EMPTY_PAGE_ADDRESS;
+    this.goesBackWithOtherFrame = navigationType === 'historyDifferentDocument';
+    if (/sameDocument$/i.test(navigationType) || this.goesBackWithOtherFrame || isReserved) return;
     this.tracker.handleStart(loaderId, url);
     inBackground(this.stopBlockingFrames(loaderId));
-    this.updateHeldUp();
+    this.updatePort();
   }
 
-  private updateHeldUp(): void {
-    this.page.port.setHeldUp(this.isWaitingForDocument);
+  private updatePort(): void {
+    this.page.port.setWaitingForDocument(this.isWaitingForDocument);
   }
 
   /** What the page's scripts did to its history. */
@@ -414,7 +414,7 @@ export class PageLoading implements LoadListener {
     clearTimeout(this.picturesTimer);
     this.isReadable = false;
     this.isGoingBack = false;
-    this.url = url === EMPTY_PAGE ? BLANK : addressMap.fromEngine(url);
+    this.url = url === EMPTY_PAGE_ADDRESS ? BLANK : addressMap.fromEngine(url);
     this.history.add(this.url);
     this.updateHistoryLength();
     this.page.onNewDocument();

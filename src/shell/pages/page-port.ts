@@ -14,7 +14,7 @@ import { addressMap } from '../network/address-map';
 import { inBackground } from '../tools/in-background';
 import type { BridgeScript, MessageEvent, Transferable } from '../types';
 import type { PageSurroundings, ShellPage } from './page';
-import { type LinkOwner, PageLink, type Question, readMessage } from './page-link';
+import { type LinkOwner, PageLink, type PageMessage, readMessage } from './page-link';
 
 const BINDING_NAME = 'velmoraCarry';
 const STRANGERS_MAX_LENGTH = 1024 * 1024;
@@ -90,8 +90,8 @@ export class ShellPort implements LinkOwner {
     if (url === '' || this.surroundings.isOwnPage(url)) this.link?.push(channel, args);
   }
 
-  setHeldUp(isHeldUp: boolean): void {
-    this.link?.setHeldUp(isHeldUp);
+  setWaitingForDocument(isWaitingForDocument: boolean): void {
+    this.link?.setWaitingForDocument(isWaitingForDocument);
   }
 
   sendThroughHostPage(message: unknown): void {
@@ -118,19 +118,19 @@ export class ShellPort implements LinkOwner {
     this.page.receiveNews(news);
   }
 
-  onQuestion(question: Question): void {
-    const { key, channel, args } = question;
+  onQuestion(message: PageMessage): void {
+    const { key, channel, args } = message;
     if (this.lastWords.has(key)) return;
     // Strangers may call nothing, and could fill the shell's memory with keys.
-    if (key.startsWith(LAST_WORD_PREFIX) && this.surroundings.isOwnPage(question.frame.url))
+    if (key.startsWith(LAST_WORD_PREFIX) && this.surroundings.isOwnPage(message.frame.url))
       this.lastWords.add(key);
-    const event = this.eventOf(question);
-    if (question.kind === 'send') this.surroundings.messages.emit(event, channel, args);
-    else if (question.kind === 'ask') this.answerRequest(question, event);
-    else this.answerBlockingCall(question, event);
+    const event = this.eventOf(message);
+    if (message.kind === 'send') this.surroundings.messages.emit(event, channel, args);
+    else if (message.kind === 'ask') this.answerRequest(message, event);
+    else this.answerBlockingCall(message, event);
   }
 
-  private eventOf({ frame, reply }: Question): MessageEvent {
+  private eventOf({ frame, reply }: PageMessage): MessageEvent {
     return {
       page: this.page,
       window: this.page.window,
@@ -140,7 +140,7 @@ export class ShellPort implements LinkOwner {
   }
 
   /** Answers a request. A result that is no promise is sent without delay. */
-  private answerRequest({ channel, args, answer }: Question, event: MessageEvent): void {
+  private answerRequest({ channel, args, answer }: PageMessage, event: MessageEvent): void {
     const fail = (error: unknown) => answer('failure', messageOf(error));
     try {
       const value = this.surroundings.messages.request(event, channel, args);
@@ -151,7 +151,7 @@ export class ShellPort implements LinkOwner {
     }
   }
 
-  private answerBlockingCall({ kind, key, channel, args }: Question, event: MessageEvent): void {
+  private answerBlockingCall({ kind, key, channel, args }: PageMessage, event: MessageEvent): void {
     const { blockingAnswers, messages } = this.surroundings;
     try {
       const value =

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import { Events } from '../../vocabulary/emitter';
-import { NO_CONTENT } from '../engine/reserved-addresses';
+import { NO_CONTENT_ADDRESS } from '../engine/reserved-addresses';
 import type { EngineSession } from '../engine/session';
 import { HISTORY_BINDING, OWN_HISTORY_SCRIPT } from '../in-page/own-history';
 import type { PageNews } from '../in-page/port-script';
@@ -149,7 +149,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   get isTakenBack(): boolean {
-    return this.loading.isTakenBack;
+    return this.loading.goesBackWithOtherFrame;
   }
 
   /** Until a dialog is answered no page of its process responds. Dialogs of closed pages are ended at once. */
@@ -263,7 +263,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
    * scripts sends none by itself.
    */
   private async sendEmptyRequest(): Promise<void> {
-    const expression = `fetch('${NO_CONTENT}').then(() => {}, () => {})`;
+    const expression = `fetch('${NO_CONTENT_ADDRESS}').then(() => {}, () => {})`;
     const whenAnswered = this.session
       ?.send('Runtime.evaluate', { expression, awaitPromise: true })
       .catch(() => {});
@@ -273,7 +273,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   // --- for the rest of the shell
 
   leadTo(url: string): Promise<void> {
-    return this.loading.leadTo(url);
+    return this.loading.loadForFrame(url);
   }
 
   whenProcessFree(url: string): Promise<void> {
@@ -328,7 +328,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
       const { openLoadId } = this.loading;
       if (openLoadId === null) return;
       // After a busy moment, events of the engine that have piled up are handled first.
-      setTimeout(() => setImmediate(() => this.checkProcess(openLoadId)), NEXT_SESSION_MS).unref();
+      setTimeout(() => setImmediate(() => this.reportMissingProcess(openLoadId)), NEXT_SESSION_MS).unref();
     });
     this.loading.follow(session);
     session.on('Network.requestWillBeSent', ({ requestId }) => {
@@ -339,7 +339,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.newsLimit.follow(session);
     await Promise.all([
       session.send('Page.enable'),
-      this.catchUp(session),
+      this.findUnannouncedDocument(session),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: HISTORY_BINDING }),
@@ -354,7 +354,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
    * dies in the first moments of a page, so the page would load for ever. A load that was started later gets a
    * process of its own, and may take as long as its server does.
    */
-  private checkProcess(loadId: string): void {
+  private reportMissingProcess(loadId: string): void {
     if (!this.session && this.loading.openLoadId === loadId) this.onCrashed({ reason: 'crashed' });
   }
 
@@ -365,7 +365,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.newsLimit.follow(session);
     await Promise.all([
       session.send('Page.enable'),
-      this.catchUp(session),
+      this.findUnannouncedDocument(session),
       session.send('Runtime.enable'),
       this.port.openNested(session),
       this.applyUserAgent(session),
@@ -376,10 +376,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
    * On a busy computer, a document may arrive before the engine has taken the commands of its session. The engine then
    * doesn't announce it.
    */
-  private async catchUp(session: EngineSession): Promise<void> {
+  private async findUnannouncedDocument(session: EngineSession): Promise<void> {
     const { frame } = (await session.send('Page.getFrameTree')).frameTree;
-    this.surroundings.frames.catchUp(session, frame);
-    if (session === this.session) this.loading.catchUp(frame);
+    this.surroundings.frames.handleUnannouncedDocument(session, frame);
+    if (session === this.session) this.loading.handleUnannouncedDocument(frame);
   }
 
   /** Stops the running scripts of nested frames that don't answer within `limitMs`. */

@@ -14,7 +14,7 @@ export class Pulse {
 
   /** Milliseconds for which the page has owed an answer. */
   get silenceMs(): number {
-    return this.pendingAnswer && !this.isExcused ? performance.now() - this.askedAt : 0;
+    return this.pendingAnswer && !this.isUnableToAnswer ? performance.now() - this.askedAt : 0;
   }
 
   /**
@@ -40,16 +40,17 @@ export class Pulse {
    * from that one.
    */
   async hangsFor(limitMs: number): Promise<boolean> {
-    if (this.isExcused || (await this.answersWithin(Math.max(0, limitMs - this.silenceMs)))) return false;
-    return !this.isExcused;
+    if (this.isUnableToAnswer || (await this.answersWithin(Math.max(0, limitMs - this.silenceMs))))
+      return false;
+    return !this.isUnableToAnswer;
   }
 
   async check(limitMs: number): Promise<void> {
-    if (this.pendingAnswer || !this.page.session || this.isExcused) return;
+    if (this.pendingAnswer || !this.page.session || this.isUnableToAnswer) return;
     // The time begins anew when a dialog is closed.
     do if (await this.answersWithin(limitMs)) return;
     while (this.page.isHeldByDialog);
-    if (this.isExcused || !this.isResponsive) return;
+    if (this.isUnableToAnswer || !this.isResponsive) return;
     this.isResponsive = false;
     // Its listener for Esc no longer runs.
     this.page.leaveFullScreen();
@@ -57,7 +58,7 @@ export class Pulse {
   }
 
   /** The engine keeps questions back while the next document is awaited. */
-  private get isExcused(): boolean {
+  private get isUnableToAnswer(): boolean {
     return this.page.hasCrashed || this.page.isWaitingForDocument || this.page.isHeldByDialog;
   }
 
