@@ -30,11 +30,11 @@ export class AnswerCookies {
     if (lines.length === 0 || isStoredByEngine) return;
     // The engine ignores an answer's cookies if the page has left its own out. There a server often begins a new session,
     // which must not replace the student's.
-    const mayEngineIgnore = !wasSentWithCookies && !isBlocked;
+    const mayBeIgnoredByEngine = !wasSentWithCookies && !isBlocked;
     // One after the other: of two answers the later one wins.
     const kind = this.kindOf(request.url);
     this.pendingWrites[kind] = this.pendingWrites[kind]
-      .then(() => this.parts.cookies.storeLines(lines, request.url, headers.date?.[0], mayEngineIgnore))
+      .then(() => this.parts.cookies.storeLines(lines, request.url, headers.date?.[0], mayBeIgnoredByEngine))
       .catch(() => {});
     await this.pendingWrites[kind];
   }
