@@ -21,7 +21,7 @@ import { within } from '../shell/tools/time-limit';
 import { type ClassSignal, ContainerState, Hooks, permanentContainerSourceType } from '../vocabulary';
 import type { Container } from './container';
 import { CONTAINER_TIMEOUT_TIME, nextStateMap } from './container-config';
-import { ActivityOver, ContainerTaskError, LentView, type Placement } from './lent-view';
+import { ActivityOverError, ContainerTaskError, LentView, type Placement } from './lent-view';
 
 /**
  * How long a page has for its DESTROY hook when the next activity waits for its place in the window. It is a little more
@@ -145,7 +145,7 @@ export class Activity {
 
   /** Loads a new page and restores the state of the last one in it. */
   async loadPage(): Promise<Hooks> {
-    this.view?.end(new ActivityOver('another page comes'));
+    this.view?.end(new ActivityOverError('another page comes'));
     const restoreState = () => this.restoreState();
     // A slow computer needs as long for the next page as for the one before.
     const limitMs = (this.container.isSlow ? 2 : 1) * CONTAINER_TIMEOUT_TIME;
@@ -210,7 +210,7 @@ export class Activity {
     const { view } = this;
     this.logDropped(this.missedSignals.splice(0), why);
     this.enter({ name: 'away' }, state, why);
-    view?.end(new ActivityOver(why));
+    view?.end(new ActivityOverError(why));
   }
 
   // --- what its page is asked for
@@ -276,7 +276,7 @@ export class Activity {
     this.turns.push(turn);
     try {
       await previousTurn?.done.promise;
-      if (cancelToken.cancelReason) throw new ActivityOver(cancelToken.cancelReason);
+      if (cancelToken.cancelReason) throw new ActivityOverError(cancelToken.cancelReason);
       return await work();
     } catch (error) {
       if (!cancelToken.cancelReason && this.stage.name === 'starting') this.leave(messageOf(error));
@@ -355,7 +355,7 @@ export class Activity {
     this.cancelToken.cancelReason ||= why;
     this.cancelToken = { cancelReason: '' };
     this.cancelPendingChange(why);
-    this.packageReady.reject(new ActivityOver(why));
-    this.view?.cancelHook(new ActivityOver(why));
+    this.packageReady.reject(new ActivityOverError(why));
+    this.view?.cancelHook(new ActivityOverError(why));
   }
 }

@@ -285,13 +285,13 @@ export class ContainerDispatcher {
         if (!(error instanceof ContainerTaskError) || cancelToken.cancelReason) throw error;
         // The page stays, so the later change can begin.
         if (config.changeToken?.cancelReason && !activity.needsPage) throw error;
-        attempt = this.nextAttempt(config, activity, error) ?? work;
+        attempt = this.prepareNextAttempt(config, activity, error) ?? work;
       }
     }
   }
 
   /** Returns the next attempt, or undefined to repeat the same work. Reports and throws the failure when none is left. */
-  private nextAttempt(config: SignalConsumeConfig, activity: Activity, failure: ContainerTaskError) {
+  private prepareNextAttempt(config: SignalConsumeConfig, activity: Activity, failure: ContainerTaskError) {
     const { name, task, message } = failure;
     const { retryCount = 0, consumeId } = config;
     if (retryCount >= (this.options.retries ?? 0)) {

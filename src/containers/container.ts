@@ -16,7 +16,7 @@ export class Container {
   /** The latest activity, even if it has ended. */
   activity: Activity;
   /** The latest earlier activity that had a page. The page may still be running its DESTROY hook. */
-  private lastActivity: Activity | undefined;
+  private previousActivity: Activity | undefined;
   private recovery = createDeferred();
   /** The latest signals for `recover` that came while the container wasn't active. */
   private recoverSignals: unknown[] | undefined;
@@ -53,7 +53,7 @@ export class Container {
 
   /** Begins the next activity, and ends the one that was there. */
   begin(): Activity {
-    if (this.activity.view) this.lastActivity = this.activity;
+    if (this.activity.view) this.previousActivity = this.activity;
     const whenPlaceFree = this.activity.giveWay();
     this.activity = new Activity(this);
     this.activity.begin(whenPlaceFree);
@@ -81,7 +81,7 @@ export class Container {
     return Hooks.LOAD;
   }
 
-  // --- hooks; each resolves to its name, or rejects with a `ContainerTaskError` or `ActivityOver`
+  // --- hooks; each resolves to its name, or rejects with a `ContainerTaskError` or `ActivityOverError`
 
   bootstrapAsync({ params = {} }: HookOptions = {}): Promise<Hooks> {
     return this.activity.runInTurn(() => this.activity.trigger(Hooks.BOOTSTRAP, params));
@@ -114,7 +114,8 @@ export class Container {
 
   /** Takes a hook report of any page, and ignores it unless it is from this container's own page. */
   hookFinished(sender: Pick<Page, 'id'>, report: HookReport | undefined): void {
-    for (const activity of [this.lastActivity, this.activity]) activity?.view?.receiveReport(sender, report);
+    for (const activity of [this.previousActivity, this.activity])
+      activity?.view?.receiveReport(sender, report);
   }
 
   receiveSignal(signals: unknown[]): void {

@@ -63,8 +63,8 @@ async function runToEnd(work: Promise<unknown>): Promise<number> {
   while (!isDone) {
     // Finding a package on the disk takes real time, which must not run against the limits.
     await new Promise(resolve => setImmediate(resolve));
-    const isAwaited = host.views.size === 0 || (waitedMs === 0 && host.pages.length === pageCount);
-    if (isAwaited && performance.now() < deadline) continue;
+    const mayBeReadingDisk = host.views.size === 0 || (waitedMs === 0 && host.pages.length === pageCount);
+    if (mayBeReadingDisk && performance.now() < deadline) continue;
     await vi.advanceTimersByTimeAsync(500);
     waitedMs += 500;
   }

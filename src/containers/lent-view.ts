@@ -42,7 +42,7 @@ export class ContainerTaskError extends Error {
 }
 
 /** Rejects a wait for an activity's page when the activity has ended, or was given something else to do, meanwhile. */
-export class ActivityOver extends Error {}
+export class ActivityOverError extends Error {}
 
 export interface LentPageListener {
   /** The page's process has ended, or the page doesn't run the script of a hook. */
@@ -174,7 +174,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
       const message = `容器任务超时 name=${this.config.containerName} task=${hook}`;
       throw new ContainerTaskError(this.config, hook, message, true);
     } catch (error) {
-      const isKnown = error instanceof ContainerTaskError || error instanceof ActivityOver;
+      const isKnown = error instanceof ContainerTaskError || error instanceof ActivityOverError;
       throw isKnown ? error : new ContainerTaskError(this.config, hook, messageOf(error));
     } finally {
       if (this.currentTask === task) this.currentTask = undefined;
