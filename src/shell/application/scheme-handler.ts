@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { systemProgram } from '../desktop/programs';
-import { readKeySync } from '../desktop/registry-export';
+import { readRegistryKeySync } from '../desktop/registry-export';
 
 /**
  * Has the desktop open addresses of the scheme with this client. Called at every start, so it writes nothing if the entry
@@ -66,7 +66,7 @@ const quote = (part: string): string =>
 function registerOnWindows(scheme: string, command: readonly string[]): boolean {
   const schemeKey = `HKCU\\Software\\Classes\\${scheme}`;
   const openCommand = `${[...command].map(part => `"${part}"`).join(' ')} "%1"`;
-  if (readKeySync(`${schemeKey}\\shell\\open\\command`).get('') === openCommand) return true;
+  if (readRegistryKeySync(`${schemeKey}\\shell\\open\\command`).get('') === openCommand) return true;
   const addEntry = (key: string, ...value: string[]) =>
     execFileSync(systemProgram('reg'), ['add', key, '/f', ...value], { stdio: 'ignore', windowsHide: true });
   addEntry(schemeKey, '/ve', '/d', `URL:${scheme}`);

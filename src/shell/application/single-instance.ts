@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { allowOthersInFront, attempt } from '../desktop/windows/native';
+import { letOtherProgramsComeToFront, tryOrWarn } from '../desktop/windows/native';
 import { renameSync, rmSync } from '../tools/held-files';
 import { createLock, type InstanceLock } from './instance-lock';
 
@@ -77,7 +77,7 @@ export class SingleInstance {
 
   private handOver(args: readonly string[]): void {
     // Otherwise the running client's window would only flash in the task bar.
-    if (process.platform === 'win32') attempt(allowOthersInFront);
+    if (process.platform === 'win32') tryOrWarn(letOtherProgramsComeToFront);
     const name = `${Date.now()}-${randomUUID()}`;
     const draftPath = join(this.folder, `draft-${name}`);
     try {

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, join, relative, sep } from 'node:path';
-import { type KeyValues, readKeySync } from '../desktop/registry-export';
+import { type RegistryValues, readRegistryKeySync } from '../desktop/registry-export';
 import type { FolderName } from '../types';
 
 type UserFolder = 'desktop' | 'documents' | 'downloads';
@@ -106,12 +106,12 @@ const WINDOWS_VALUE_NAMES = {
 const SHELL_FOLDERS_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
 /** Reading the folders starts a process, and mostly several of them are needed in a row. */
 const CACHE_MAX_AGE_MS = 5000;
-let cache: { values: KeyValues; readAt: number } | undefined;
+let cache: { values: RegistryValues; readAt: number } | undefined;
 
 function readWindowsFolder(folder: UserFolder, env: NodeJS.ProcessEnv): string | undefined {
   const now = performance.now();
   if (!cache || now - cache.readAt > CACHE_MAX_AGE_MS)
-    cache = { values: readKeySync(SHELL_FOLDERS_KEY), readAt: now };
+    cache = { values: readRegistryKeySync(SHELL_FOLDERS_KEY), readAt: now };
   const value = cache.values.get(WINDOWS_VALUE_NAMES[folder]);
   return value?.replace(/%([^%]+)%/g, (whole, name: string) => env[name] ?? whole);
 }

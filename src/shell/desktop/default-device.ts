@@ -1,7 +1,7 @@
 import type { SoundDeviceKind } from '../../vocabulary/contracts/media';
 import { ShellError } from '../tools/errors';
 import { runProgram } from './programs';
-import { pactlCall } from './volume';
+import { createPactlCall } from './volume';
 import { windowsDevices } from './windows/sound';
 
 interface SoundDevice {
@@ -16,7 +16,7 @@ export interface DefaultDevices {
 const PULSE_NAMES = { audioinput: 'source', audiooutput: 'sink' };
 
 async function runPactl(...args: string[]): Promise<string> {
-  const { code, output, error } = await runProgram(pactlCall(...args));
+  const { code, output, error } = await runProgram(createPactlCall(...args));
   if (code !== 0) throw new ShellError('refused', `the sound system: ${error.trim()}`);
   return output;
 }

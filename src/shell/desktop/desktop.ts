@@ -16,10 +16,10 @@ import type {
   Window,
 } from '../types';
 import { setDefaultDevice } from './default-device';
-import { errorBoxCall, openDialogCall } from './dialogs';
-import { notificationCall } from './notification';
+import { createErrorBoxCall, createOpenDialogCall } from './dialogs';
+import { createNotificationCall } from './notification';
 import { findIdleTimeReader, findPowerWatcher } from './power';
-import { isInstalled, type ProgramCall, runProgram, systemProgram, windowsTaskCall } from './programs';
+import { createWindowsApiCall, isInstalled, type ProgramCall, runProgram, systemProgram } from './programs';
 import { Shortcuts } from './shortcuts';
 import { blockSleep, findSleepBlocker } from './sleep-blocker';
 import { startTracing, stopTracing } from './tracing';
@@ -81,7 +81,7 @@ export class ShellDesktop implements Desktop {
 
   async showErrorBox(title: string, text: string): Promise<void> {
     console.error(`${title}: ${text}`);
-    const call = errorBoxCall(title, text);
+    const call = createErrorBoxCall(title, text);
     if (call) await runProgram(call);
   }
 
@@ -89,7 +89,7 @@ export class ShellDesktop implements Desktop {
     _window: Window | null,
     options: OpenDialogOptions,
   ): Promise<{ canceled: boolean; filePaths: string[] }> {
-    const call = openDialogCall(options);
+    const call = createOpenDialogCall(options);
     if (!call) {
       console.warn('the desktop offers no way to choose a file');
       return { canceled: true, filePaths: [] };
@@ -106,7 +106,7 @@ export class ShellDesktop implements Desktop {
   }
 
   notify(options: { title: string; body: string; icon?: string }): void {
-    const call = notificationCall(options, this.owner.getAppUserModelId());
+    const call = createNotificationCall(options, this.owner.getAppUserModelId());
     if (call) this.runInBackground('notification', call);
     else console.warn(`no notification on this desktop: ${options.title}: ${options.body}`);
   }
@@ -115,7 +115,7 @@ export class ShellDesktop implements Desktop {
     if (!URL.canParse(url)) throw new ShellError('refused', `"${url}" is no address`);
     // Windows puts the address into the browser's command line, where options could follow after a quotation mark and a
     // space. In this form, web addresses have no spaces.
-    const { code, error } = await runProgram(openCall(new URL(url).href));
+    const { code, error } = await runProgram(createOpenCall(new URL(url).href));
     if (code !== 0) throw new ShellError('refused', `the desktop did not open ${url}: ${error.trim()}`);
   }
 
@@ -123,13 +123,13 @@ export class ShellDesktop implements Desktop {
     const fullPath = resolve(path);
     const isMissing = await access(fullPath).catch(() => true);
     if (isMissing) return `${fullPath} does not exist`;
-    const { code, error } = await runProgram(openCall(fullPath));
+    const { code, error } = await runProgram(createOpenCall(fullPath));
     return code === 0 ? '' : error.trim() || `the desktop did not open ${fullPath}`;
   }
 
   showItemInFolder(path: string): void {
     if (isWindows()) showInExplorer(resolve(path));
-    else this.runInBackground('folder', showItemCall(resolve(path)));
+    else this.runInBackground('folder', createShowItemCall(resolve(path)));
   }
 
   async getPrimaryDisplay(): Promise<Display> {
@@ -175,9 +175,9 @@ const isLinux = () => process.platform === 'linux';
 const isWindows = () => process.platform === 'win32';
 
 const FACILITIES: Record<DesktopFacility, () => boolean> = {
-  'error-box': () => errorBoxCall('', '') !== null,
-  'open-dialog': () => openDialogCall({}) !== null,
-  notification: () => notificationCall({ title: '', body: '' }, '') !== null,
+  'error-box': () => createErrorBoxCall('', '') !== null,
+  'open-dialog': () => createOpenDialogCall({}) !== null,
+  notification: () => createNotificationCall({ title: '', body: '' }, '') !== null,
   'open-external': () => !isLinux() || (hasDisplay() && isInstalled('xdg-open')),
   'show-item': () => !isLinux() || (hasDisplay() && isInstalled('xdg-open')),
   volume: () => isWindows() || findSoundSystem() !== null,
@@ -187,9 +187,9 @@ const FACILITIES: Record<DesktopFacility, () => boolean> = {
 };
 
 /** Opens an address or a whole path: neither begins like an option. */
-function openCall(target: string): ProgramCall {
+function createOpenCall(target: string): ProgramCall {
   if (process.platform === 'darwin') return { program: 'open', args: [target] };
-  if (isWindows()) return windowsTaskCall('open', target);
+  if (isWindows()) return createWindowsApiCall('open', target);
   return { program: 'xdg-open', args: [target] };
 }
 
@@ -203,9 +203,9 @@ function showInExplorer(path: string): void {
   explorer.once('error', error => console.warn('the desktop showed no folder:', error.message));
 }
 
-function showItemCall(path: string): ProgramCall {
+function createShowItemCall(path: string): ProgramCall {
   if (process.platform === 'darwin') return { program: 'open', args: ['-R', path] };
-  if (!isInstalled('gdbus') || !process.env.DBUS_SESSION_BUS_ADDRESS) return openCall(dirname(path));
+  if (!isInstalled('gdbus') || !process.env.DBUS_SESSION_BUS_ADDRESS) return createOpenCall(dirname(path));
   const managerName = 'org.freedesktop.FileManager1';
   const destination = ['--session', '--dest', managerName, '--object-path', '/org/freedesktop/FileManager1'];
   const itemUrl = pathToFileURL(path).href.replaceAll("'", '%27');

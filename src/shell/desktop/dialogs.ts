@@ -3,15 +3,15 @@ import { existsSync } from 'node:fs';
 import { posix } from 'node:path';
 import { hasDisplay } from '../engine/display';
 import type { OpenDialogOptions } from '../types';
-import { appleScriptCall, isInstalled, type ProgramCall, windowsTaskCall } from './programs';
-import { attempt, messageBox } from './windows/native';
+import { createAppleScriptCall, createWindowsApiCall, isInstalled, type ProgramCall } from './programs';
+import { messageBox, tryOrWarn } from './windows/native';
 
 /** The call that shows an error in a box; null where the system has no program for it. */
-export function errorBoxCall(title: string, text: string): ProgramCall | null {
+export function createErrorBoxCall(title: string, text: string): ProgramCall | null {
   if (!hasDisplay()) return null;
-  if (process.platform === 'win32') return windowsTaskCall('errorBox', title, text);
+  if (process.platform === 'win32') return createWindowsApiCall('errorBox', title, text);
   if (process.platform === 'darwin') {
-    return appleScriptCall(
+    return createAppleScriptCall(
       'display alert (item 1 of argv) message (item 2 of argv) as critical',
       title,
       text,
@@ -29,17 +29,17 @@ export function errorBoxCall(title: string, text: string): ProgramCall | null {
 export function showErrorBoxSync(title: string, text: string): void {
   if (process.platform === 'win32') {
     const [ERROR, IN_FRONT, ABOVE_ALL] = [0x10, 0x10000, 0x40000];
-    if (hasDisplay()) attempt(() => messageBox(null, text, title, ERROR | IN_FRONT | ABOVE_ALL));
+    if (hasDisplay()) tryOrWarn(() => messageBox(null, text, title, ERROR | IN_FRONT | ABOVE_ALL));
     return;
   }
-  const call = errorBoxCall(title, text);
+  const call = createErrorBoxCall(title, text);
   if (call) spawnSync(call.program, call.args, { env: { ...process.env, ...call.env }, windowsHide: true });
 }
 
 /** The call that lets the user choose files; its output has one path per line. */
-export function openDialogCall(options: OpenDialogOptions): ProgramCall | null {
-  if (process.platform === 'win32') return windowsTaskCall('openDialog', JSON.stringify(options));
-  if (process.platform === 'darwin') return macOpenDialogCall(options);
+export function createOpenDialogCall(options: OpenDialogOptions): ProgramCall | null {
+  if (process.platform === 'win32') return createWindowsApiCall('openDialog', JSON.stringify(options));
+  if (process.platform === 'darwin') return createMacOpenDialogCall(options);
   if (!hasDisplay()) return null;
   if (isInstalled('zenity')) return { program: 'zenity', args: zenityArguments(options) };
   return isInstalled('kdialog') ? { program: 'kdialog', args: kdialogArguments(options) } : null;
@@ -76,7 +76,7 @@ function kdialogArguments(options: OpenDialogOptions): string[] {
   return [...titleArgs, ...multipleArgs, '--getopenfilename', startFolder, ...(filter ? [filter] : [])];
 }
 
-function macOpenDialogCall(options: OpenDialogOptions): ProgramCall {
+function createMacOpenDialogCall(options: OpenDialogOptions): ProgramCall {
   const kind = hasProperty(options, 'openDirectory') ? 'folder' : 'file';
   const multiplePhrase = hasProperty(options, 'multiSelections') ? ' with multiple selections allowed' : '';
   const { title = '', defaultPath: startFolder = '' } = options;
@@ -91,5 +91,5 @@ function macOpenDialogCall(options: OpenDialogOptions): ProgramCall {
       set answer to answer & POSIX path of one & linefeed
     end repeat
     return answer`;
-  return appleScriptCall(script, title, startFolder, ...(hasTypes ? extensions : []));
+  return createAppleScriptCall(script, title, startFolder, ...(hasTypes ? extensions : []));
 }

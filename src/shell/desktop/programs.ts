@@ -79,15 +79,15 @@ export function isInstalled(programName: string): boolean {
   });
 }
 
-export type WindowsTask = 'errorBox' | 'openDialog' | 'notify' | 'open' | 'setDefaultDevice';
+export type WindowsApiTask = 'errorBox' | 'openDialog' | 'notify' | 'open' | 'setDefaultDevice';
 
 /** The call that carries out a task of `windows/child.ts`. */
-export const windowsTaskCall = (taskName: WindowsTask, ...args: string[]): ProgramCall => ({
+export const createWindowsApiCall = (taskName: WindowsApiTask, ...args: string[]): ProgramCall => ({
   program: join(dirname(process.argv[1]!), 'child/windows.js'),
   args: [taskName, ...args],
 });
 
 /** Texts reach the script as items of `argv`. */
-export function appleScriptCall(script: string, ...argv: string[]): ProgramCall {
+export function createAppleScriptCall(script: string, ...argv: string[]): ProgramCall {
   return { program: 'osascript', args: ['-e', `on run argv\n${script}\nend run`, ...argv] };
 }

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { systemProgram } from './programs';
 import { WindowsRegistry } from './registry';
-import { parseExport, readKeySync } from './registry-export';
+import { parseExport, readRegistryKeySync } from './registry-export';
 
 test('values of every type are read from an export, but none of its subkeys', () => {
   const text = String.raw`Windows Registry Editor Version 5.00
@@ -42,7 +42,7 @@ test.runIf(process.platform === 'win32')(
     const values = texts.map((value, index) => [`n${index}`, { value, type: 'REG_SZ' }] as const);
     await registry.write(key, Object.fromEntries(values));
     expect(await Promise.all(texts.map((_, index) => registry.read(key, `N${index}`)))).toEqual(texts);
-    expect(readKeySync(key).get('n0')).toBe(texts[0]);
+    expect(readRegistryKeySync(key).get('n0')).toBe(texts[0]);
     expect(await registry.read(`${key}\\none`, 'n0')).toBe('');
     spawnSync(systemProgram('reg'), ['delete', key, '/f']);
   },

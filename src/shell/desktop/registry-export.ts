@@ -7,14 +7,14 @@ import { join } from 'node:path';
 import { runProgram, systemProgram } from './programs';
 
 /** The values of one key of the Windows registry; names in lower case, "" for the key's own value. */
-export type KeyValues = ReadonlyMap<string, string>;
+export type RegistryValues = ReadonlyMap<string, string>;
 
 /**
  * Keys are read from an exported file, which is UTF-16 on every Windows. What `reg query` prints has gone through the
  * system's code page, which turns some Chinese names into others and on an English Windows into question marks.
  */
-export async function readKey(key: string): Promise<KeyValues> {
-  const { path, ...call } = exportCall(key);
+export async function readRegistryKey(key: string): Promise<RegistryValues> {
+  const { path, ...call } = createExportCall(key);
   try {
     const { code } = await runProgram(call);
     return code === 0 ? parseExport(await readFile(path, 'utf16le')) : new Map();
@@ -23,8 +23,8 @@ export async function readKey(key: string): Promise<KeyValues> {
   }
 }
 
-export function readKeySync(key: string): KeyValues {
-  const { path, program, args } = exportCall(key);
+export function readRegistryKeySync(key: string): RegistryValues {
+  const { path, program, args } = createExportCall(key);
   try {
     execFileSync(program, args, { stdio: 'ignore', windowsHide: true });
     return parseExport(readFileSync(path, 'utf16le'));
@@ -36,7 +36,7 @@ export function readKeySync(key: string): KeyValues {
   }
 }
 
-function exportCall(key: string) {
+function createExportCall(key: string) {
   const path = join(tmpdir(), `velmora-${randomUUID()}.reg`);
   return { path, program: systemProgram('reg'), args: ['export', key, path, '/y'] };
 }
@@ -45,7 +45,7 @@ const VALUE_LINE =
   /^(?:@|"((?:[^"\\]|\\.)*)")=(?:"((?:[^"\\]|\\.)*)"|dword:(\w+)|hex(?:\((\w+)\))?:((?:[^\\\n]|\\\n)*))$/gm;
 
 /** The key's own values, without those of the keys below it. */
-export function parseExport(text: string): KeyValues {
+export function parseExport(text: string): RegistryValues {
   const [, ownLines = ''] = text.replaceAll('\r\n', '\n').split(/^\[.*\]$/m);
   const values = new Map<string, string>();
   for (const [, name = '', quotedText, hexNumber, type, hexBytes = ''] of ownLines.matchAll(VALUE_LINE)) {

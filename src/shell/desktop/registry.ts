@@ -4,13 +4,13 @@ import { parseJson } from '../../vocabulary/parse-json';
 import { ShellError } from '../tools/errors';
 import type { Registry } from '../types';
 import { runProgram, systemProgram } from './programs';
-import { readKey } from './registry-export';
+import { readRegistryKey } from './registry-export';
 
 type Values = Parameters<Registry['write']>[1];
 
 export class WindowsRegistry implements Registry {
   async read(key: string, name: string): Promise<string> {
-    return (await readKey(key)).get(name.toLowerCase()) ?? '';
+    return (await readRegistryKey(key)).get(name.toLowerCase()) ?? '';
   }
 
   async write(key: string, values: Values): Promise<void> {

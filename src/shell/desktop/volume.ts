@@ -1,6 +1,6 @@
 import { ShellError } from '../tools/errors';
 import type { Desktop } from '../types';
-import { appleScriptCall, isInstalled, type ProgramCall, runProgram } from './programs';
+import { createAppleScriptCall, isInstalled, type ProgramCall, runProgram } from './programs';
 
 /** The program calls of one sound system. `Volume` reads what the programs print. */
 interface SoundSystem {
@@ -11,32 +11,36 @@ interface SoundSystem {
 }
 
 const MAC: SoundSystem = {
-  volumeQuery: () => appleScriptCall('return output volume of (get volume settings)'),
+  volumeQuery: () => createAppleScriptCall('return output volume of (get volume settings)'),
   volumeChange: percent =>
-    appleScriptCall('set volume output volume ((item 1 of argv) as integer)', String(percent)),
-  muteQuery: () => appleScriptCall('return output muted of (get volume settings)'),
-  muteChange: isMuted => appleScriptCall(`set volume output muted ${isMuted}`),
+    createAppleScriptCall('set volume output volume ((item 1 of argv) as integer)', String(percent)),
+  muteQuery: () => createAppleScriptCall('return output muted of (get volume settings)'),
+  muteChange: isMuted => createAppleScriptCall(`set volume output muted ${isMuted}`),
 };
 
 const SINK = '@DEFAULT_SINK@';
-export const pactlCall = (...args: string[]): ProgramCall => ({
+export const createPactlCall = (...args: string[]): ProgramCall => ({
   program: 'pactl',
   args,
   env: { LC_ALL: 'C' },
 });
 const PULSE: SoundSystem = {
-  volumeQuery: () => pactlCall('get-sink-volume', SINK),
-  volumeChange: percent => pactlCall('set-sink-volume', SINK, `${percent}%`),
-  muteQuery: () => pactlCall('get-sink-mute', SINK),
-  muteChange: isMuted => pactlCall('set-sink-mute', SINK, isMuted ? '1' : '0'),
+  volumeQuery: () => createPactlCall('get-sink-volume', SINK),
+  volumeChange: percent => createPactlCall('set-sink-volume', SINK, `${percent}%`),
+  muteQuery: () => createPactlCall('get-sink-mute', SINK),
+  muteChange: isMuted => createPactlCall('set-sink-mute', SINK, isMuted ? '1' : '0'),
 };
 
-const amixerCall = (...args: string[]): ProgramCall => ({ program: 'amixer', args, env: { LC_ALL: 'C' } });
+const createAmixerCall = (...args: string[]): ProgramCall => ({
+  program: 'amixer',
+  args,
+  env: { LC_ALL: 'C' },
+});
 const ALSA: SoundSystem = {
-  volumeQuery: () => amixerCall('get', 'Master'),
-  volumeChange: percent => amixerCall('set', 'Master', `${percent}%`),
-  muteQuery: () => amixerCall('get', 'Master'),
-  muteChange: isMuted => amixerCall('set', 'Master', isMuted ? 'mute' : 'unmute'),
+  volumeQuery: () => createAmixerCall('get', 'Master'),
+  volumeChange: percent => createAmixerCall('set', 'Master', `${percent}%`),
+  muteQuery: () => createAmixerCall('get', 'Master'),
+  muteChange: isMuted => createAmixerCall('set', 'Master', isMuted ? 'mute' : 'unmute'),
 };
 
 export function findSoundSystem(): SoundSystem | null {

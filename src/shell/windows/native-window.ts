@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { attempt, hideMinimized, type Pointer, showAgain } from '../desktop/windows/native';
+import { hideMinimizedWindow, type Pointer, showHiddenWindow, tryOrWarn } from '../desktop/windows/native';
 import type { X11Desktop } from '../engine/x11-desktop';
 import { inBackground } from '../tools/in-background';
 
@@ -19,7 +19,7 @@ export class NativeWindow {
     this.resolveFound = resolve;
   });
   private skipsTaskbar = false;
-  /** The window that `hideMinimized` has hidden. */
+  /** The window that `hideMinimizedWindow` has hidden. */
   private hiddenWindow: Pointer = null;
 
   constructor(
@@ -55,7 +55,7 @@ export class NativeWindow {
   /** False where a window cannot be hidden. */
   async setShown(isShown: boolean): Promise<boolean> {
     if (isShown && this.hiddenWindow) {
-      attempt(() => showAgain(this.hiddenWindow));
+      tryOrWarn(() => showHiddenWindow(this.hiddenWindow));
       this.hiddenWindow = null;
     }
     if (!(await this.whenFound)) return false;
@@ -75,7 +75,7 @@ export class NativeWindow {
    */
   hideMinimized(): void {
     if (process.platform === 'win32')
-      this.hiddenWindow ??= attempt(() => hideMinimized(this.titleEnd)) ?? null;
+      this.hiddenWindow ??= tryOrWarn(() => hideMinimizedWindow(this.titleEnd)) ?? null;
   }
 
   /**

@@ -1,14 +1,13 @@
 /**
  * A process for functions of Windows that wait for the student, or run code of other programs. The calls of
- * `windowsTaskCall` start it.
+ * `createWindowsApiCall` start it.
  */
 import { spawn } from 'node:child_process';
 import { resolve } from 'node:path';
 import type { OpenDialogOptions } from '../../types';
 import { showErrorBoxSync, toPatterns } from '../dialogs';
-import { type ProgramResult, systemProgram, type WindowsTask } from '../programs';
+import { type ProgramResult, systemProgram, type WindowsApiTask } from '../programs';
 import {
-  attempt,
   createWindow,
   getModuleHandle,
   loadIcon,
@@ -16,6 +15,7 @@ import {
   notifyIcon,
   type Pointer,
   shellExecute,
+  tryOrWarn,
 } from './native';
 import {
   type ComObject,
@@ -26,7 +26,7 @@ import {
   initializeCom,
 } from './objects';
 
-const TASKS: Record<WindowsTask, (...args: string[]) => unknown> = {
+const TASKS: Record<WindowsApiTask, (...args: string[]) => unknown> = {
   errorBox: (title = '', text = '') => showErrorBoxSync(title, text),
   openDialog: options => chooseFiles(JSON.parse(options!)).join('\n'),
   notify,
@@ -40,11 +40,11 @@ function run(): ProgramResult {
   const SINGLE_THREADED = 2;
   const [, , taskName, ...args] = process.argv;
   try {
-    attempt(() => {
+    tryOrWarn(() => {
       makeDpiAware();
       initializeCom(null, SINGLE_THREADED);
     });
-    return { code: 0, output: String(TASKS[taskName as WindowsTask](...args) ?? ''), error: '' };
+    return { code: 0, output: String(TASKS[taskName as WindowsApiTask](...args) ?? ''), error: '' };
   } catch (error) {
     return { code: -1, output: '', error: String(error) };
   }
@@ -58,7 +58,7 @@ function chooseFiles({ title, defaultPath, filters = [], properties = [] }: Open
   IFileOpenDialog.SetOptions(dialog, EXISTING_FILES | foldersFlag | severalFlag);
   if (title) IFileOpenDialog.SetTitle(dialog, title);
   // Pages may name a folder that doesn't exist.
-  if (defaultPath) attempt(() => setStartFolder(dialog, defaultPath));
+  if (defaultPath) tryOrWarn(() => setStartFolder(dialog, defaultPath));
   const types = filters.flatMap(({ name, extensions }) => [name, toPatterns(extensions).join(';')]);
   if (filters.length > 0 && !foldersFlag) IFileOpenDialog.SetFileTypes(dialog, filters.length, types);
   return showDialog(dialog) ? readChosenPaths(dialog) : [];
@@ -121,7 +121,7 @@ function notify(appId = '', title = '', body = ''): void {
  */
 function open(target = ''): void {
   const [NORMAL, HIGHEST_ERROR] = [1, 32];
-  const result = attempt(() => shellExecute(null, null, target, null, null, NORMAL));
+  const result = tryOrWarn(() => shellExecute(null, null, target, null, null, NORMAL));
   if (result === undefined) openByExplorer(target);
   else if (result <= HIGHEST_ERROR) throw new Error(`Windows answers ${result}`);
 }

@@ -52,7 +52,7 @@ export function declareFunction<Result>(
 }
 
 /** Returns undefined after a failure, as on a computer whose administrator forbids koffi. */
-export function attempt<Result>(call: () => Result): Result | undefined {
+export function tryOrWarn<Result>(call: () => Result): Result | undefined {
   try {
     return call();
   } catch (error) {
@@ -134,7 +134,7 @@ function findWindow(mark: string): Pointer {
  * Hides the window that has `mark` in its title. Returns null if there is none, or if it isn't minimised: the browser
  * can bring back only minimised windows.
  */
-export function hideMinimized(mark: string): Pointer {
+export function hideMinimizedWindow(mark: string): Pointer {
   const HIDE = 0;
   const window = findWindow(mark);
   if (!window || !isMinimized(window)) return null;
@@ -142,8 +142,8 @@ export function hideMinimized(mark: string): Pointer {
   return window;
 }
 
-/** Undoes `hideMinimized`. The window stays minimised, unless the browser has restored it meanwhile. */
-export function showAgain(window: Pointer): void {
+/** Undoes `hideMinimizedWindow`. The window stays minimised, unless the browser has restored it meanwhile. */
+export function showHiddenWindow(window: Pointer): void {
   const SHOW_IN_CURRENT_STATE = 8;
   showWindow(window, SHOW_IN_CURRENT_STATE);
 }
@@ -154,7 +154,7 @@ const allowForeground = declareFunction<number>('user32.dll', 'int AllowSetForeg
  * Lets other programs bring their windows to the front until the student's next click or key. Only a program that the
  * student has just started or used can allow that.
  */
-export function allowOthersInFront(): void {
+export function letOtherProgramsComeToFront(): void {
   const ANY_PROCESS = 0xffffffff;
   allowForeground(ANY_PROCESS);
 }

@@ -10,7 +10,7 @@ const createInstance = declareFunction<number>(
   'ole32.dll',
   'int32 CoCreateInstance(void *classId, void *outer, uint32 context, void *interfaceId, _Out_ void **object)',
 );
-const parseName = declareFunction<number>(
+const createShellItem = declareFunction<number>(
   'shell32.dll',
   'int32 SHCreateItemFromParsingName(str16 path, void *context, void *interfaceId, _Out_ void **item)',
 );
@@ -129,7 +129,7 @@ export const IShellItem = {
   /** The file or folder at this path. */
   create(path: string): ComObject {
     const result: [Pointer] = [null];
-    throwOnError(parseName(path, null, parseGuid('43826D1E-E718-42EE-BC55-A1E261C37BFE'), result));
+    throwOnError(createShellItem(path, null, parseGuid('43826D1E-E718-42EE-BC55-A1E261C37BFE'), result));
     return toComObject(result[0]);
   },
   GetDisplayName: declareMethod(5, 'uint32 form, _Out_ void **name', takeText),

@@ -1,12 +1,12 @@
 import { Events, type Unsubscribe } from '../../../vocabulary/emitter';
 import type { Power, PowerEvents } from '../../types';
 import {
-  attempt,
   followPowerEvents,
   getLastInputInfo,
   getTickCount,
   isScreenLocked,
   setThreadExecutionState,
+  tryOrWarn,
 } from './native';
 
 /** Loading koffi takes a tenth of a second, which would delay the start of the client. */
@@ -21,13 +21,13 @@ export class WindowsPower extends Events<PowerEvents> implements Power {
     event: K,
     listener: (...args: PowerEvents[K]) => void,
   ): Unsubscribe {
-    if (!this.isWatchScheduled) setTimeout(() => attempt(() => this.watch()), START_DELAY_MS).unref();
+    if (!this.isWatchScheduled) setTimeout(() => tryOrWarn(() => this.watch()), START_DELAY_MS).unref();
     this.isWatchScheduled = true;
     return super.on(event, listener);
   }
 
   async getIdleSeconds(): Promise<number> {
-    return attempt(secondsSinceInput) ?? 0;
+    return tryOrWarn(readIdleSeconds) ?? 0;
   }
 
   private watch(): void {
@@ -46,7 +46,7 @@ export class WindowsPower extends Events<PowerEvents> implements Power {
   }
 }
 
-function secondsSinceInput(): number {
+function readIdleSeconds(): number {
   const lastInput = { cbSize: 8, dwTime: 0 };
   getLastInputInfo(lastInput);
   // Both times are the lower 32 bits of the milliseconds since Windows started.
@@ -56,6 +56,6 @@ function secondsSinceInput(): number {
 /** Windows forgets the state when the thread that has set it ends: here the client's main thread. */
 export function keepDisplayOn(): Unsubscribe {
   const [DEFAULT_STATE, DISPLAY_ON] = [0x80000000, 0x80000003];
-  attempt(() => setThreadExecutionState(DISPLAY_ON));
-  return () => void attempt(() => setThreadExecutionState(DEFAULT_STATE));
+  tryOrWarn(() => setThreadExecutionState(DISPLAY_ON));
+  return () => void tryOrWarn(() => setThreadExecutionState(DEFAULT_STATE));
 }

@@ -2,7 +2,7 @@
 import { ShellError } from '../../tools/errors';
 import type { Desktop } from '../../types';
 import type { DefaultDevices } from '../default-device';
-import { runProgram, windowsTaskCall } from '../programs';
+import { createWindowsApiCall, runProgram } from '../programs';
 import { loadKoffi } from './native';
 import {
   type ComObject,
@@ -67,7 +67,7 @@ export const windowsDevices: DefaultDevices = {
     });
   },
   async setDefault(_kind, id) {
-    const { code, error } = await runProgram(windowsTaskCall('setDefaultDevice', id));
+    const { code, error } = await runProgram(createWindowsApiCall('setDefaultDevice', id));
     if (code !== 0) throw new ShellError('refused', `the default device stays: ${error}`);
   },
 };
