@@ -12,12 +12,12 @@ function keepPace(): void {
   /** The time of the last picture for which a callback ran. All callbacks for the same picture get the same time. */
   let lastTime = -1;
   /** The browser's numbers of the requests that were made again, by the number that the page has got. */
-  const newIds = new Map<number, number>();
+  const currentIds = new Map<number, number>();
   window.requestAnimationFrame = callback => {
     const timeWhenRequested = lastTime;
     const run = (time: number) => {
-      if (time <= timeWhenRequested) return void newIds.set(id, request(run));
-      newIds.delete(id);
+      if (time <= timeWhenRequested) return void currentIds.set(id, request(run));
+      currentIds.delete(id);
       lastTime = time;
       callback(time);
     };
@@ -25,7 +25,7 @@ function keepPace(): void {
     return id;
   };
   window.cancelAnimationFrame = id => {
-    cancel(newIds.get(id) ?? id);
-    newIds.delete(id);
+    cancel(currentIds.get(id) ?? id);
+    currentIds.delete(id);
   };
 }

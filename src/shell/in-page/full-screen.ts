@@ -2,18 +2,18 @@ import { scriptOf } from '../tools/script-of';
 import { findRootPage } from './root-page';
 
 /** The message that has a page leave full screen. Its nested frames send it, and the host page. */
-export const LEAVE_MESSAGE = 'velmoraLeaveScreen';
+export const LEAVE_FULL_SCREEN_MESSAGE = 'velmoraLeaveScreen';
 
 /**
  * Runs in every frame. Nested frames use the browser's own full screen. The browser can't take an app's window out of
  * that, and leaves Esc to the frame, so the page around it is told to leave.
  */
-export const FULL_SCREEN_EXITS_SCRIPT = scriptOf(addExits, findRootPage, LEAVE_MESSAGE);
+export const FULL_SCREEN_EXITS_SCRIPT = scriptOf(addExits, findRootPage, LEAVE_FULL_SCREEN_MESSAGE);
 
-function addExits(findRoot: typeof findRootPage, leaveMessage: string): void {
+function addExits(findRoot: typeof findRootPage, leaveFullScreenMessage: string): void {
   const root = findRoot();
   // `followFullScreen` hears this message.
-  const leave = () => root.postMessage(leaveMessage, '*');
+  const leave = () => root.postMessage(leaveFullScreenMessage, '*');
 
   // The browser's own video controls keep clicks and keys to themselves, and can't take an app's window out of full screen.
   // So in full screen their button moves to the top right corner, and `onButtonClick` takes the clicks there. The film loses
@@ -96,7 +96,10 @@ function addExits(findRoot: typeof findRootPage, leaveMessage: string): void {
  * its view, and `report` has the shell enlarge view and window to the whole screen, as for a class. Runs in the page:
  * uses nothing from this module but types.
  */
-export function followFullScreen(leaveMessage: string, report: (isFullScreen: boolean) => void): void {
+export function followFullScreen(
+  leaveFullScreenMessage: string,
+  report: (isFullScreen: boolean) => void,
+): void {
   const MARK = 'fills-screen';
   /** How the element looks then, as by the browser's own rules. */
   const fillingStyle = new CSSStyleSheet();
@@ -115,12 +118,15 @@ export function followFullScreen(leaveMessage: string, report: (isFullScreen: bo
   let isPopover = false;
   /** The event of the function that the page has called. Many pages listen to both, and must not hear of a change twice. */
   let changeEventName = 'fullscreenchange';
-  const readBrowsersElement = Object.getOwnPropertyDescriptor(Document.prototype, 'fullscreenElement')!.get!;
+  const readBrowsersFullScreenElement = Object.getOwnPropertyDescriptor(
+    Document.prototype,
+    'fullscreenElement',
+  )!.get!;
   const exitBrowsersFullScreen = Document.prototype.exitFullscreen;
   // Taken before the page can replace them.
   const { requestAnimationFrame: atNextFrame } = window;
   const readActivation = Object.getOwnPropertyDescriptor(UserActivation.prototype, 'isActive')!.get!;
-  const isUsersWish = readActivation.bind(navigator.userActivation);
+  const hasUserActivation = readActivation.bind(navigator.userActivation);
 
   /** What a page has written for ":fullscreen" holds for the element, too. */
   const extendRules = (rules: CSSRuleList) => {
@@ -188,7 +194,7 @@ export function followFullScreen(leaveMessage: string, report: (isFullScreen: bo
 
   const requestFullscreenWith = (eventName: string) =>
     async function requestFullscreen(this: Element): Promise<void> {
-      if (this.isConnected && (filledElement || isUsersWish())) {
+      if (this.isConnected && (filledElement || hasUserActivation())) {
         changeEventName = eventName;
         return setFilledElement(this);
       }
@@ -214,7 +220,7 @@ export function followFullScreen(leaveMessage: string, report: (isFullScreen: bo
   });
   const elementProperty = {
     configurable: true,
-    get: () => filledElement ?? readBrowsersElement.call(document),
+    get: () => filledElement ?? readBrowsersFullScreenElement.call(document),
   };
   for (const name of ['fullscreenElement', 'webkitFullscreenElement', 'webkitCurrentFullScreenElement'])
     Object.defineProperty(Document.prototype, name, elementProperty);
@@ -232,7 +238,7 @@ export function followFullScreen(leaveMessage: string, report: (isFullScreen: bo
   // screen never ends.
   const leave = () => atNextFrame(() => elementProperty.get() && void exitFullscreen());
   const onLeaveMessage = (event: MessageEvent) => {
-    if (event.data !== leaveMessage) return;
+    if (event.data !== leaveFullScreenMessage) return;
     event.stopImmediatePropagation();
     leave();
   };

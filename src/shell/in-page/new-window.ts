@@ -3,7 +3,7 @@
  * worksheet. A hidden frame loads it, and the engine saves the file. Any other page is removed once it has loaded, and
  * none of its scripts run.
  */
-export const loadOutOfSightScript = (url: string): string => `{
+export const createHiddenFrameScript = (url: string): string => `{
   const frame = document.createElement('iframe');
   frame.sandbox = 'allow-same-origin allow-downloads';
   // The frame stays after a file was saved, and styles of the page for all its frames would show it.

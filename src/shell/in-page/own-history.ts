@@ -39,19 +39,19 @@ function keepOwnHistory(bindingName: string): void {
   const replaceState = history.replaceState.bind(history);
   const { setTimeout } = window;
   /** True while the page is told of a step back that a nested frame has made in the history of the whole window. */
-  let isStepTakenBack = false;
+  let isStepOfNestedFrame = false;
   for (const type of ['popstate', 'hashchange'])
     addEventListener(
       type,
-      event => event.isTrusted && isStepTakenBack && event.stopImmediatePropagation(),
+      event => event.isTrusted && isStepOfNestedFrame && event.stopImmediatePropagation(),
       true,
     );
   navigation.addEventListener('currententrychange', event => {
     const { navigationType } = event as NavigationEvent;
     if (navigationType === 'traverse') {
-      isStepTakenBack = true;
+      isStepOfNestedFrame = true;
       setTimeout(() => {
-        isStepTakenBack = false;
+        isStepOfNestedFrame = false;
       }, 50);
       return replaceState(entries[currentIndex]!.state, '', entries[currentIndex]!.url);
     }

@@ -4,7 +4,7 @@ import { type PagePort, PORT_GLOBAL } from '../page';
 import type { Transferable } from '../types';
 import { reportFocusAndTitle } from './focus-and-title';
 import { KEYBOARD_MESSAGE } from './focus-return';
-import { followFullScreen, LEAVE_MESSAGE } from './full-screen';
+import { followFullScreen, LEAVE_FULL_SCREEN_MESSAGE } from './full-screen';
 import { makeOutbox } from './outbox';
 import { reportDragging } from './window-dragging';
 
@@ -35,7 +35,7 @@ export interface PortConfig {
   globalName: string;
   lastWordPrefix: string;
   keyboardMessage: string;
-  leaveMessage: string;
+  leaveFullScreenMessage: string;
   pageId: number;
   windowId: number;
   /** Name of the bridge script; "" for a page without one. */
@@ -68,7 +68,12 @@ ${bridgeSource}
 
 type PageConfig = Omit<
   PortConfig,
-  'globalName' | 'lastWordPrefix' | 'keyboardMessage' | 'leaveMessage' | 'piecesAtOnce' | 'pieceTaken'
+  | 'globalName'
+  | 'lastWordPrefix'
+  | 'keyboardMessage'
+  | 'leaveFullScreenMessage'
+  | 'piecesAtOnce'
+  | 'pieceTaken'
 >;
 
 export const makePortConfig = (config: PageConfig): PortConfig => ({
@@ -78,7 +83,7 @@ export const makePortConfig = (config: PageConfig): PortConfig => ({
   globalName: PORT_GLOBAL,
   lastWordPrefix: LAST_WORD_PREFIX,
   keyboardMessage: KEYBOARD_MESSAGE,
-  leaveMessage: LEAVE_MESSAGE,
+  leaveFullScreenMessage: LEAVE_FULL_SCREEN_MESSAGE,
 });
 
 /**
@@ -183,15 +188,15 @@ function runInPage(config: PortConfig, parts: typeof PARTS, runBridge: () => voi
   addEventListener('message', onHostMessage as EventListener, true);
 
   if (isRootFrame) {
-    makeTopLevel();
+    hideParent();
     parts.reportFocusAndTitle(config.keyboardMessage, report);
-    parts.followFullScreen(config.leaveMessage, on => report({ is: 'full-screen', on }));
+    parts.followFullScreen(config.leaveFullScreenMessage, on => report({ is: 'full-screen', on }));
     parts.reportDragging(report);
   }
   if (config.bridgeName) startBridge();
 
   /** Makes a view look like a top-level page to its own scripts. */
-  function makeTopLevel(): void {
+  function hideParent(): void {
     const attributes = { configurable: true, enumerable: true };
     Object.defineProperty(window, 'parent', { ...attributes, value: window, writable: true });
     Object.defineProperty(window, 'frameElement', { ...attributes, value: null });

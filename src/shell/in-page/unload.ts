@@ -73,7 +73,7 @@ function emulateUnload(removalMessage: string): void {
   };
   addEventListener('message', onRemoval, true);
 
-  const renameUnload = (method: typeof addListener) =>
+  const wrapListenerMethod = (method: typeof addListener) =>
     new Proxy(method, {
       apply(target, self, args) {
         const [type] = args;
@@ -87,7 +87,7 @@ function emulateUnload(removalMessage: string): void {
       },
     });
   Object.assign(EventTarget.prototype, {
-    addEventListener: renameUnload(addListener),
-    removeEventListener: renameUnload(removeListener),
+    addEventListener: wrapListenerMethod(addListener),
+    removeEventListener: wrapListenerMethod(removeListener),
   });
 }

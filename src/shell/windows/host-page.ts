@@ -1,7 +1,7 @@
 import { PRODUCT_NAME } from '../engine/product';
 import { BROWSER_HABITS_SCRIPT } from '../in-page/browser-habits';
 import { TYPING_KEY } from '../in-page/focus-guard';
-import { LEAVE_MESSAGE } from '../in-page/full-screen';
+import { LEAVE_FULL_SCREEN_MESSAGE } from '../in-page/full-screen';
 import type { LastWord } from '../in-page/port-script';
 import { TOP_KEY } from '../in-page/top-window';
 import { REMOVAL_MESSAGE } from '../in-page/unload';
@@ -28,11 +28,11 @@ export type HostNews =
   | { is: 'changed'; innerSize: [width: number, height: number]; outerBounds: Rectangle; screen: Rectangle }
   | { is: 'focus'; on: boolean }
   /** The engine asks whether the window's own page may be left ("beforeunload"). */
-  | { is: 'asked' }
+  | { is: 'beforeunload' }
   /** `origin` is the sender's origin as the engine states it. */
   | { is: 'last-word'; word: LastWord; origin: string }
   /** The page, or a frame of this origin in it, sends so many messages that all windows wait. */
-  | { is: 'flood'; pageId: number; origin: string };
+  | { is: 'too-many-messages'; pageId: number; origin: string };
 
 /** The engine also says where a screen lies among the others. */
 interface PlacedScreen extends Screen {
@@ -53,7 +53,7 @@ export interface HostCalls extends FrameCalls {
   park(pageId: number): void;
   remove(pageId: number): void;
   /** Asks for the news "changed". */
-  report(): void;
+  reportBounds(): void;
   /** Whether the window is one that its user can see. */
   setSeen(isSeen: boolean): void;
   setTitle(title: string): void;
@@ -66,7 +66,7 @@ export interface HostCalls extends FrameCalls {
 
 export const HOST_GLOBAL = 'shellHost';
 export const HOST_BINDING = 'shellHostNews';
-export const beginScript = (titleEnd: string): string => `${HOST_GLOBAL}.begin('${titleEnd}')`;
+export const createBeginScript = (titleEnd: string): string => `${HOST_GLOBAL}.begin('${titleEnd}')`;
 
 /** The page of a window: nothing but frames, one for the window's own page and one for each view over it. */
 export const createHostPageHtml = (): string => `<!doctype html>
@@ -105,7 +105,7 @@ const ALLOWED_FEATURES = [
 ];
 const ALLOW_ATTRIBUTE = ALLOWED_FEATURES.map(name => `${name} *`).join('; ');
 
-/** Everything but new windows. `loadOutOfSightScript` saves the files that they would lead to. */
+/** Everything but new windows. `createHiddenFrameScript` saves the files that they would lead to. */
 const SANDBOX_ATTRIBUTE = [
   'downloads',
   'forms',
@@ -129,7 +129,7 @@ const CONFIG = {
   visibilityKey: VISIBILITY_KEY,
   topKey: TOP_KEY,
   typingKey: TYPING_KEY,
-  leaveMessage: LEAVE_MESSAGE,
+  leaveFullScreenMessage: LEAVE_FULL_SCREEN_MESSAGE,
   removalMessage: REMOVAL_MESSAGE,
 };
 
@@ -142,7 +142,7 @@ function runInHost(
     visibilityKey,
     topKey,
     typingKey,
-    leaveMessage,
+    leaveFullScreenMessage,
     removalMessage,
   }: typeof CONFIG,
   keepKeyboard: typeof keepKeyboardWithPage,
@@ -189,7 +189,7 @@ function runInHost(
     keepKeyboard(focusPage);
     // The engine then asks the shell before it closes the window for the user.
     addEventListener('beforeunload', event => {
-      sendNews({ is: 'asked' });
+      sendNews({ is: 'beforeunload' });
       event.preventDefault();
     });
   };
@@ -224,7 +224,7 @@ function runInHost(
     while (root?.parent && root.parent !== window) root = root.parent;
     return [...frames].find(([, frame]) => frame.contentWindow === root)?.[0];
   };
-  const isTooMuch = makeLimit((pageId, origin) => sendNews({ is: 'flood', pageId, origin }));
+  const isTooMuch = makeLimit((pageId, origin) => sendNews({ is: 'too-many-messages', pageId, origin }));
   const setTyping = makeMark(typingKey, parkedArea);
   const removeFrame = makeRemover(removalMessage, parkedArea);
 
@@ -292,7 +292,8 @@ function runInHost(
       frame.tabIndex = isVisible && (!bounds || (bounds.width > 1 && bounds.height > 1)) ? 0 : -1;
       moveTo(shownArea, frame);
       // `followFullScreen` hears this. The browser itself doesn't take an app's window out of full screen.
-      if (!wasHidden && isHiddenByFilm(frame)) findFilmFrame()?.contentWindow?.postMessage(leaveMessage, '*');
+      if (!wasHidden && isHiddenByFilm(frame))
+        findFilmFrame()?.contentWindow?.postMessage(leaveFullScreenMessage, '*');
       focusPage();
     },
     park(pageId) {
@@ -322,7 +323,7 @@ function runInHost(
     post(pageId, message) {
       frames.get(pageId)?.contentWindow?.postMessage(message, '*');
     },
-    report: sendBounds,
+    reportBounds: sendBounds,
     setSeen(isSeen) {
       isWindowSeen = isSeen;
       for (const frame of frames.values()) sendVisibility(frame);

@@ -13,7 +13,7 @@ const ENGINE_PAGE_PATTERN = /^(devtools|chrome):(?!\/\/new-?tab)/;
  * Without an opener each window has a process of its own. If a window were opened empty, and sent to its page only then,
  * the browser would start two more processes, and end them again.
  */
-const openWindowScript = (address: string) =>
+const createOpenWindowScript = (address: string) =>
   `open('${address}', '_blank', 'popup,noopener,width=400,height=300')`;
 /** If no window has opened by then, the browser has dropped the request. Each further try gets twice the time. */
 const FIRST_OPEN_LIMIT_MS = 10_000;
@@ -90,7 +90,7 @@ export class HostPool {
     // Hidden at once: the client's window has closed, but its pages may still save their work.
     inBackground(host.native.setShown(false));
     // Announced before the engine closes the window with all frames in it.
-    host.giveUp();
+    host.announceClosing();
     inBackground(this.close(host, whenEnded));
   }
 
@@ -106,7 +106,7 @@ export class HostPool {
   private async openAnother(): Promise<Host> {
     const whenOpened = new Promise<Host>(resolve => this.waiters.push(resolve));
     for (let attempt = 0; ; attempt++) {
-      await this.runInAnyHost(openWindowScript(this.engine.hostAddress));
+      await this.runInAnyHost(createOpenWindowScript(this.engine.hostAddress));
       const host = await within(whenOpened, FIRST_OPEN_LIMIT_MS * 2 ** attempt);
       if (host) return host;
       console.warn('the browser was asked for a window and opened none');

@@ -43,8 +43,8 @@ test.each([
     'frame 2',
     'frame 3',
   ]);
-  await host.call('report');
-  expect(calls).toEqual([...firstCalls, 'add(7', 'add(8', 'add(9', 'report(']);
+  await host.call('reportBounds');
+  expect(calls).toEqual([...firstCalls, 'add(7', 'add(8', 'add(9', 'reportBounds(']);
 });
 
 /** An engine window that loads its host page when the test says so; the clock is the test's. */

@@ -8,7 +8,7 @@ import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
 import { HostDialogs } from './host-dialogs';
-import { beginScript, HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews } from './host-page';
+import { createBeginScript, HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews } from './host-page';
 import { NativeWindow } from './native-window';
 
 export type WindowMode = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
@@ -55,7 +55,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   private settleBegun: (error?: Error) => void = () => {};
   /** Settled when the host page is there. */
   whenReady: Promise<void>;
-  private isGivenUp = false;
+  private isClosingAnnounced = false;
   /** How often the host page's process has gone within the last minute. */
   recentCrashCount = 0;
 
@@ -95,14 +95,14 @@ export class Host extends Events<HostEvents> implements FrameHost {
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== HOST_BINDING) return;
       const news: HostNews = JSON.parse(payload);
-      if (news.is === 'asked') this.dialogs.noteUnloadQuestion();
+      if (news.is === 'beforeunload') this.dialogs.noteUnloadQuestion();
       this.emit('news', news);
     });
     // The host page is never left, but the engine tries it after F5 in a frame without scripts, which can't refuse the key.
     session.on('Page.frameStartedNavigating', ({ frameId }) => {
       if (frameId === session.target.id) this.dialogs.noteRefusedNavigation();
     });
-    session.onClosed(() => this.giveUp());
+    session.onClosed(() => this.announceClosing());
     // The browser opens each window with the host page in it.
     this.whenReady = this.load(true);
     inBackground(this.whenReady);
@@ -164,7 +164,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   private async begin(): Promise<void> {
     // The engine asks before it closes a page ("beforeunload") only if the page has had a user gesture.
     await this.session.send('Runtime.evaluate', {
-      expression: beginScript(this.titleEnd),
+      expression: createBeginScript(this.titleEnd),
       userGesture: true,
     });
     await this.native.find();
@@ -174,15 +174,19 @@ export class Host extends Events<HostEvents> implements FrameHost {
   async showLargeIcon(url: string): Promise<void> {
     if (!(await this.engine.whenX11Ready)) return;
     await this.whenReady;
-    const params = { expression: pixelsScript(url, ICON_SIZE), awaitPromise: true, returnByValue: true };
+    const params = {
+      expression: createPixelsScript(url, ICON_SIZE),
+      awaitPromise: true,
+      returnByValue: true,
+    };
     const { result } = await this.session.send('Runtime.evaluate', params);
     await this.native.setIcon(ICON_SIZE, Buffer.from(result.value, 'base64'));
   }
 
-  /** The window is given up; its pages go on elsewhere. */
-  giveUp(): void {
-    if (this.isGivenUp) return;
-    this.isGivenUp = true;
+  /** Tells listeners that the window closes; its pages go on elsewhere. */
+  announceClosing(): void {
+    if (this.isClosingAnnounced) return;
+    this.isClosingAnnounced = true;
     this.settleBegun(new ShellError('closed', 'the window has gone'));
     this.emit('closed');
   }
@@ -244,7 +248,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
 }
 
 /** Runs in the host page and returns the pixels of a picture. The desktop wants blue first, a canvas has red first. */
-const pixelsScript = (url: string, size: number): string => `(async () => {
+const createPixelsScript = (url: string, size: number): string => `(async () => {
   const picture = new Image();
   picture.src = ${JSON.stringify(url)};
   await picture.decode();

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { RunningEngine } from '../engine/engine-start';
 import type { EngineSession } from '../engine/session';
 import { FRAME_SCRIPT } from '../in-page/frame-script';
-import { loadOutOfSightScript } from '../in-page/new-window';
+import { createHiddenFrameScript } from '../in-page/new-window';
 import type { PageNews } from '../in-page/port-script';
 import type { MessageRegistry } from '../messages/messages';
 import { OpenFrames } from '../network/open-frames';
@@ -40,7 +40,7 @@ const MOST_DIALOGS_IN_A_ROW = 10;
 /** A page or nested frame that makes so many attempts in a row is ended. Four a second do no harm, and may go on. */
 const MOST_TOP_NAVIGATIONS = 100;
 
-export interface WindowsListener {
+export interface WindowManagerListener {
   onPageGone(page: Page, details: ProcessGoneDetails): void;
   /** Whether the address is one of the client's own pages. Other pages are sent no messages. */
   isOwnPage(url: string): boolean;
@@ -70,7 +70,7 @@ export class WindowManager
 
   constructor(
     readonly messages: MessageRegistry,
-    private readonly listener: WindowsListener,
+    private readonly listener: WindowManagerListener,
   ) {}
 
   /** Connects to the running engine. Everything that must see its first page connects before. */
@@ -110,7 +110,7 @@ export class WindowManager
     });
     session.on('Page.windowOpen', ({ url, userGesture }) => {
       if (userGesture)
-        inBackground(session.send('Runtime.evaluate', { expression: loadOutOfSightScript(url) }));
+        inBackground(session.send('Runtime.evaluate', { expression: createHiddenFrameScript(url) }));
     });
     await Promise.all([
       // First, because the scripts run in the order in which they were added.

@@ -20,13 +20,13 @@ test('a size report from before the window was placed is ignored, and the page i
   const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
   const windowBounds = { x: 0, y: 0, width: 1500, height: 900 };
   placer.setGoal({ bounds: windowBounds, mode: 'normal', isExpanded: false });
-  await expect.poll(() => calls).toEqual(['report']);
+  await expect.poll(() => calls).toEqual(['reportBounds']);
 
   const report = (width: number, height: number, outerBounds = windowBounds) =>
     placer.observe({ innerSize: [width, height], outerBounds });
   expect(await report(1070, 680)).toBeNull();
   // The page is asked again: it may have no further change to report, and the window's views would keep their size.
-  await expect.poll(() => calls).toEqual(['report', 'report']);
+  await expect.poll(() => calls).toEqual(['reportBounds', 'reportBounds']);
   // A report from before the window was placed.
   expect(await report(600, 500, { x: 0, y: 0, width: 600, height: 500 })).toBeNull();
   expect(await report(1500, 900)).toMatchObject({

@@ -101,7 +101,7 @@ export class WindowPlacer {
     }
     this.isWorking = false;
     this.lastWorkEndedAt = performance.now();
-    inBackground(host.call('report'));
+    inBackground(host.call('reportBounds'));
   }
 
   private async carryOut(host: Host, { bounds, mode, isExpanded }: WindowGoal): Promise<void> {
@@ -195,8 +195,8 @@ export class WindowPlacer {
   private async setMode(host: Host, mode: WindowMode): Promise<void> {
     if (mode === host.mode) return;
     // From full screen and minimised, the engine can only return to the state before.
-    const isAway = host.mode === 'fullscreen' || host.mode === 'minimized';
-    if (isAway && mode !== 'normal') {
+    const mustReturnFirst = host.mode === 'fullscreen' || host.mode === 'minimized';
+    if (mustReturnFirst && mode !== 'normal') {
       const previousState = await this.readState(host);
       await this.changeMode(host, 'normal');
       if (previousState.windowState === 'fullscreen' && mode === 'maximized')
@@ -278,7 +278,7 @@ export class WindowPlacer {
     const { bounds } = this.currentGoal!;
     if (isNear(observedBounds, bounds, ROUNDING_ERROR)) return bounds;
     if (performance.now() - this.lastWorkEndedAt > SETTLE_LIMIT_MS) return observedBounds;
-    inBackground(delay(SETTLE_LIMIT_MS).then(() => host.call('report')));
+    inBackground(delay(SETTLE_LIMIT_MS).then(() => host.call('reportBounds')));
     return bounds;
   }
 
@@ -292,7 +292,7 @@ export class WindowPlacer {
     await delay(PAGE_RESIZE_MS * this.mismatchCount);
     if (this.mismatchCount === MISMATCHES_OF_SLOW_PAGE && this.currentGoal?.mode !== 'hidden')
       this.placeAgain();
-    await host.call('report');
+    await host.call('reportBounds');
   }
 
   /** Places the window again. After a crash its page may begin at a size of one pixel, and stay white. */

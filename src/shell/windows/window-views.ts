@@ -139,7 +139,7 @@ export class WindowViews {
   }
 
   /** Takes one picture after the other: some hide views for a moment. */
-  takeInTurn<T>(take: () => Promise<T>): Promise<T> {
+  takePictureInTurn<T>(take: () => Promise<T>): Promise<T> {
     const whenTaken = this.whenLastTaken.catch(() => {}).then(take);
     this.whenLastTaken = whenTaken;
     return whenTaken;
@@ -147,7 +147,7 @@ export class WindowViews {
 
   /** Runs `work` with the page's area while the views above are transparent. They still get their clicks. */
   withoutViewsAbove<T>(page: ShellPage, work: (area: Rectangle) => Promise<T>): Promise<T> {
-    return this.takeInTurn(async () => {
+    return this.takePictureInTurn(async () => {
       const index = this.stackedViews.findIndex(view => view.page === page);
       const area = this.stackedViews[index]?.getBounds() ?? { x: 0, y: 0, ...this.window.getContentSize() };
       const viewsAbove = this.stackedViews.slice(index + 1).filter(view => view.isVisible());

@@ -60,7 +60,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private isHidden = false;
   /** Settled when the window has the place that was asked for, or the middle of its screen. */
   private readonly whenSettled: Promise<void>;
-  private readonly mode: ModeHistory;
+  private readonly modeHistory: ModeHistory;
   private whenShowable: (() => Promise<unknown>) | undefined;
   private bounds: Rectangle;
   /** Bounds outside full screen: where the window goes back to. */
@@ -110,7 +110,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.title = options.title ?? PRODUCT_NAME;
     this.backgroundColor = options.backgroundColor ?? (options.transparent ? 'transparent' : 'white');
     this.iconPath = options.icon ?? '';
-    this.mode = new ModeHistory(options.fullscreen ? 'fullscreen' : 'normal');
+    this.modeHistory = new ModeHistory(options.fullscreen ? 'fullscreen' : 'normal');
     const hasPlace = options.x !== undefined || options.y !== undefined;
     const initialScreen = hasPlace ? undefined : screen;
     this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless, initialScreen);
@@ -208,7 +208,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const hiddenMode = this.isRevealed ? 'hidden' : 'unseen';
     this.placer.setGoal({
       bounds,
-      mode: this.isInSight ? this.mode.current : hiddenMode,
+      mode: this.isInSight ? this.modeHistory.current : hiddenMode,
       isExpanded,
     });
   }
@@ -256,7 +256,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private setMode(mode: WindowMode): void {
-    if (mode === this.mode.current || this.isDestroyed) return;
+    if (mode === this.modeHistory.current || this.isDestroyed) return;
     this.enterMode(mode, true);
     this.place();
     if (mode === 'normal') this.applyBoundsAtOnce(this.normalBounds);
@@ -264,14 +264,14 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   private enterMode(mode: WindowMode, isByClient: boolean): void {
     const wasMinimized = this.isMinimized();
-    for (const event of this.mode.enter(mode, isByClient)) this.announce(event);
+    for (const event of this.modeHistory.enter(mode, isByClient)) this.announce(event);
     // The film that has filled the screen may have ended meanwhile.
     if (wasMinimized && !this.stack.hasFullScreenPage) this.endPageFullScreen();
   }
 
   /** Maximised or full screen, also while it is minimised. */
   private get isExpanded(): boolean {
-    return this.mode.unminimized !== 'normal';
+    return this.modeHistory.unminimized !== 'normal';
   }
 
   /** What the window's user or its system has done. */
@@ -425,7 +425,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   isMinimized(): boolean {
-    return this.mode.current === 'minimized';
+    return this.modeHistory.current === 'minimized';
   }
 
   /** Has no effect in full screen. */
@@ -434,19 +434,20 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   unmaximize(): void {
-    if (this.mode.current === 'maximized') this.setMode('normal');
+    if (this.modeHistory.current === 'maximized') this.setMode('normal');
   }
 
   isMaximized(): boolean {
-    return this.mode.unminimized === 'maximized';
+    return this.modeHistory.unminimized === 'maximized';
   }
 
   restore(): void {
-    this.setMode(this.mode.previous);
+    this.setMode(this.modeHistory.previous);
   }
 
   setFullScreen(isFullScreen: boolean): void {
-    if (isFullScreen !== this.isFullScreen()) this.setMode(isFullScreen ? 'fullscreen' : this.mode.previous);
+    if (isFullScreen !== this.isFullScreen())
+      this.setMode(isFullScreen ? 'fullscreen' : this.modeHistory.previous);
   }
 
   /**
@@ -462,15 +463,15 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (!page.isFocused()) page.focus();
     if (this.isFullScreen()) return;
     this.setFullScreen(true);
-    this.mode.isFilledByPage = true;
+    this.modeHistory.isFilledByPage = true;
   }
 
   private endPageFullScreen(): void {
-    if (this.mode.isFilledByPage) this.setFullScreen(false);
+    if (this.modeHistory.isFilledByPage) this.setFullScreen(false);
   }
 
   isFullScreen(): boolean {
-    return this.mode.current === 'fullscreen';
+    return this.modeHistory.current === 'fullscreen';
   }
 
   // --- place and size
@@ -598,7 +599,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (phase === 'double-click' && this.isResizable)
       this.setMode(this.isMaximized() ? 'normal' : 'maximized');
     if (phase === 'start') this.grip = { x: x - this.bounds.x, y: y - this.bounds.y };
-    if (phase !== 'move' || !this.isMovable || this.mode.current !== 'normal') return;
+    if (phase !== 'move' || !this.isMovable || this.modeHistory.current !== 'normal') return;
     this.setBounds({ x: x - this.grip.x, y: y - this.grip.y });
   }
 
@@ -636,7 +637,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   capture(): Promise<Picture> {
-    return this.stack.takeInTurn(() => this.owner.capture(this));
+    return this.stack.takePictureInTurn(() => this.owner.capture(this));
   }
 }
 
