@@ -114,7 +114,7 @@ export function followFullScreen(
   /** The window has its new size by then. A window that already fills the screen keeps its size. */
   const RESIZE_LIMIT_MS = 300;
 
-  let filledElement: Element | null = null;
+  let fillingElement: Element | null = null;
   let isPopover = false;
   /** The event of the function that the page has called. Many pages listen to both, and must not hear of a change twice. */
   let changeEventName = 'fullscreenchange';
@@ -151,7 +151,7 @@ export function followFullScreen(
     }
   };
 
-  const raise = (element: Element) => {
+  const fillViewWith = (element: Element) => {
     extendStyles();
     const root = element.getRootNode() as Document | ShadowRoot;
     if (!root.adoptedStyleSheets.includes(fillingStyle)) root.adoptedStyleSheets.push(fillingStyle);
@@ -163,20 +163,20 @@ export function followFullScreen(
     (element as HTMLElement).popover = 'manual';
     (element as HTMLElement).showPopover();
   };
-  const lower = (element: Element) => {
+  const stopFilling = (element: Element) => {
     element.removeAttribute(MARK);
     if (isPopover) element.removeAttribute('popover');
   };
-  const observer = new MutationObserver(() => filledElement?.isConnected || void setFilledElement(null));
+  const observer = new MutationObserver(() => fillingElement?.isConnected || void setFillingElement(null));
 
-  const setFilledElement = async (nextElement: Element | null) => {
-    const formerElement = filledElement;
+  const setFillingElement = async (nextElement: Element | null) => {
+    const formerElement = fillingElement;
     if (formerElement === nextElement) return;
     observer.disconnect();
-    if (formerElement) lower(formerElement);
-    filledElement = nextElement;
+    if (formerElement) stopFilling(formerElement);
+    fillingElement = nextElement;
     if (nextElement) {
-      raise(nextElement);
+      fillViewWith(nextElement);
       observer.observe(document, { childList: true, subtree: true });
     }
     if (!formerElement !== !nextElement) {
@@ -194,16 +194,16 @@ export function followFullScreen(
 
   const requestFullscreenWith = (eventName: string) =>
     async function requestFullscreen(this: Element): Promise<void> {
-      if (this.isConnected && (filledElement || hasUserActivation())) {
+      if (this.isConnected && (fillingElement || hasUserActivation())) {
         changeEventName = eventName;
-        return setFilledElement(this);
+        return setFillingElement(this);
       }
       this.dispatchEvent(new Event('fullscreenerror', { bubbles: true, composed: true }));
       throw new TypeError('Permissions check failed');
     };
   const webkitRequest = requestFullscreenWith('webkitfullscreenchange');
   function exitFullscreen(): Promise<void> {
-    if (filledElement) return setFilledElement(null);
+    if (fillingElement) return setFillingElement(null);
     // The browser doesn't take an app's window out of full screen: the shell does.
     report(false);
     return exitBrowsersFullScreen.call(document);
@@ -220,7 +220,7 @@ export function followFullScreen(
   });
   const elementProperty = {
     configurable: true,
-    get: () => filledElement ?? readBrowsersFullScreenElement.call(document),
+    get: () => fillingElement ?? readBrowsersFullScreenElement.call(document),
   };
   for (const name of ['fullscreenElement', 'webkitFullscreenElement', 'webkitCurrentFullScreenElement'])
     Object.defineProperty(Document.prototype, name, elementProperty);

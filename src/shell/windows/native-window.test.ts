@@ -10,7 +10,7 @@ test('setShown(true) resolves only when the window manager has taken over the wi
     isAppearing: async () => ++checkCount < 3,
   };
   const window = new NativeWindow(Promise.resolve(desktop as unknown as X11Desktop), 'title');
-  window.find();
+  window.startSearch();
   await window.setShown(false);
   expect(checkCount).toBe(0);
   expect(await window.setShown(true)).toBe(true);

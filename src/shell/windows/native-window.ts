@@ -28,7 +28,7 @@ export class NativeWindow {
     private readonly titleEnd: string,
   ) {}
 
-  find(): void {
+  startSearch(): void {
     inBackground(this.search().finally(() => this.resolveFound(this.handle !== 0)));
   }
 

@@ -12,15 +12,15 @@ export interface Seat {
 /** Which page lives in which frame of which window. */
 export class Seating {
   private readonly seats = new Map<ShellPage, Promise<Seat>>();
-  private readonly pageOfFrame = new Map<string, ShellPage>();
+  private readonly pageByFrameId = new Map<string, ShellPage>();
 
   pageIn(frameId: string): ShellPage | undefined {
-    return this.pageOfFrame.get(frameId);
+    return this.pageByFrameId.get(frameId);
   }
 
   /** The page whose frame this is, or lies in. */
   pageAround(frameId: string, frames: OpenFrames): ShellPage | undefined {
-    for (const [rootId, page] of this.pageOfFrame) if (frames.isWithin(frameId, rootId)) return page;
+    for (const [rootId, page] of this.pageByFrameId) if (frames.isWithin(frameId, rootId)) return page;
     return undefined;
   }
 
@@ -61,7 +61,7 @@ export class Seating {
   private async makeSeat(page: ShellPage, nextHost: Promise<Host>): Promise<Seat> {
     const host = await nextHost;
     const frameId = await host.addFrame(page.id);
-    this.pageOfFrame.set(frameId, page);
+    this.pageByFrameId.set(frameId, page);
     // Nothing would remove the listeners below if the page has ended already. `remove` takes its frame away.
     if (page.isDestroyed) return { host, frameId };
     page.followHost(host.session, frameId);
@@ -83,7 +83,7 @@ export class Seating {
 
   /** Called when the frame's window has closed. A view that was only kept there moves to another window. */
   private async onFrameLost(page: ShellPage, frameId: string): Promise<void> {
-    if (this.pageOfFrame.get(frameId) !== page) return;
+    if (this.pageByFrameId.get(frameId) !== page) return;
     page.unfollowHost();
     // A page that is on its way to another window has lost nothing.
     const seat = await this.seats.get(page);
@@ -91,9 +91,9 @@ export class Seating {
   }
 
   private forget(page: ShellPage, frameId: string): boolean {
-    if (this.pageOfFrame.get(frameId) !== page) return false;
+    if (this.pageByFrameId.get(frameId) !== page) return false;
     this.seats.delete(page);
-    return this.pageOfFrame.delete(frameId);
+    return this.pageByFrameId.delete(frameId);
   }
 
   /** Takes the page out of sight; it lives on. */
@@ -109,7 +109,7 @@ export class Seating {
   }
 
   private async leave(page: ShellPage, { host, frameId }: Seat): Promise<void> {
-    this.pageOfFrame.delete(frameId);
+    this.pageByFrameId.delete(frameId);
     await host.call('remove', page.id);
   }
 
