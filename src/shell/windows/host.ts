@@ -167,7 +167,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
       expression: createBeginScript(this.titleEnd),
       userGesture: true,
     });
-    await this.native.startSearch();
+    this.native.startSearch();
   }
 
   /** The engine gives the desktop an icon of 16 pixels, which docks show blurred. */
