@@ -8,14 +8,14 @@ import { Events } from '../../vocabulary/emitter';
 type Names = string | readonly string[];
 // biome-ignore lint/suspicious/noExplicitAny: every event has its own arguments
 export type NamedListener = (...args: any[]) => unknown;
-/** `names` are participants. Without them the listener gets the events of all participants. */
+/** Without `participants`, the listener gets the events of all participants. */
 type Subscription =
-  [events: Names, listener?: NamedListener] | [names: Names, events: Names, listener?: NamedListener];
+  [events: Names, listener?: NamedListener] | [participants: Names, events: Names, listener?: NamedListener];
 
 const listOf = (names: Names): readonly string[] => (typeof names === 'string' ? [names] : names);
 
 /** Key of a participant's event. An event that a participant sends to itself has its bare name as key. */
-export const keyOf = (participant: string, eventName: string): string =>
+export const eventKeyOf = (participant: string, eventName: string): string =>
   !participant || participant === Participant.SELF ? eventName : `${participant}-${eventName}`;
 
 const createFailureMessage = (eventName: string, reason: string) =>
@@ -46,7 +46,7 @@ export class EventsCenter {
     return this;
   }
 
-  /** Calls the listeners of this end. The keys are those of `keyOf`. */
+  /** Calls the listeners of this end. The keys are those of `eventKeyOf`. */
   emit(keys: Names, ...args: unknown[]): void {
     for (const key of listOf(keys)) this.listeners.emit(key, ...args);
   }
@@ -54,7 +54,7 @@ export class EventsCenter {
   handle(...subscription: Subscription): this {
     const { keys, listener: handler = () => undefined } = parseSubscription(subscription);
     for (const { key, event } of keys) {
-      if (this.handlers.has(key) && this.handlers.has(keyOf(Participant.ALL, event))) {
+      if (this.handlers.has(key) && this.handlers.has(eventKeyOf(Participant.ALL, event))) {
         throw new Error(createFailureMessage(event, `Attempted to register a second handler for '${event}'`));
       }
       this.handlers.set(key, handler);
@@ -64,8 +64,8 @@ export class EventsCenter {
 
   handleOnce(...subscription: Subscription): this {
     const { keys, listener: handler } = parseSubscription(subscription);
-    for (const { key, name, event } of keys) {
-      this.handle(name, event, (...args) => {
+    for (const { key, participant, event } of keys) {
+      this.handle(participant, event, (...args) => {
         this.handlers.delete(key);
         return handler?.(...args);
       });
@@ -78,7 +78,7 @@ export class EventsCenter {
     return this;
   }
 
-  /** Calls the handlers of this end. The keys are those of `keyOf`; a list of keys returns a list of results. */
+  /** Calls the handlers of this end. The keys are those of `eventKeyOf`; a list of keys returns a list of results. */
   async invoke(keys: Names, ...args: unknown[]): Promise<unknown> {
     const results = await Promise.all(
       listOf(keys).map(async key => {
@@ -92,12 +92,13 @@ export class EventsCenter {
 
   /** Calls the listeners for this participant's event, then those that listen to all participants. */
   protected deliver(sender: string, eventName: string, payload: readonly unknown[]): void {
-    this.emit([keyOf(sender, eventName), keyOf(Participant.ALL, eventName)], ...payload);
+    this.emit([eventKeyOf(sender, eventName), eventKeyOf(Participant.ALL, eventName)], ...payload);
   }
 
   protected handlerOf(sender: string, eventName: string): NamedListener | undefined {
     return (
-      this.handlers.get(keyOf(sender, eventName)) ?? this.handlers.get(keyOf(Participant.ALL, eventName))
+      this.handlers.get(eventKeyOf(sender, eventName)) ??
+      this.handlers.get(eventKeyOf(Participant.ALL, eventName))
     );
   }
 }
@@ -121,10 +122,12 @@ export async function callHandler(
 }
 
 function parseSubscription([first, second, third]: Subscription) {
-  const hasNames = second !== undefined && typeof second !== 'function';
-  const participants = hasNames ? listOf(first) : [];
-  const names = participants.length > 0 ? participants : [Participant.ALL];
-  const events = listOf(hasNames ? second : first);
-  const keys = names.flatMap(name => events.map(event => ({ key: keyOf(name, event), name, event })));
+  const hasParticipants = second !== undefined && typeof second !== 'function';
+  const givenParticipants = hasParticipants ? listOf(first) : [];
+  const participants = givenParticipants.length > 0 ? givenParticipants : [Participant.ALL];
+  const events = listOf(hasParticipants ? second : first);
+  const keys = participants.flatMap(participant =>
+    events.map(event => ({ key: eventKeyOf(participant, event), participant, event })),
+  );
   return { keys, listener: typeof second === 'function' ? second : third };
 }

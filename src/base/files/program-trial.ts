@@ -17,7 +17,10 @@ import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { appendSync, readTextSync } from '../../shell/tools/held-files';
 
-/** "excused": the student has closed the client at home, or no version could have started. */
+/**
+ * "excused": the student has closed the client at home, or no version could have started. These words have to stay: the
+ * start script of an installed program gets them from newer versions of the client.
+ */
 export type Outcome = 'called' | 'no home' | 'failed' | 'excused';
 
 /** Notes are letters, in the order in which things happened. */
@@ -29,10 +32,10 @@ const NOTE = {
   excused: 'x',
   closedAtHome: 'w',
   /** The version before has started to compare. */
-  compared: 'o',
+  comparisonBegun: 'o',
   /** Another client was running, or no version could have started. */
-  notCompared: 'n',
-  otherGotHome: 'h',
+  comparisonCancelled: 'n',
+  previousVersionCalled: 'h',
 };
 const FAULT_LIMIT = 2;
 
@@ -84,11 +87,11 @@ export function endTrial(outcome: Outcome): void {
  * Called before the previous version goes on in this process, to see if its home page loads where the new one's did not.
  */
 export function beginComparison(programFolder: string): void {
-  addNote(programFolder, NOTE.compared);
+  addNote(programFolder, NOTE.comparisonBegun);
   let hasCompared = false;
   globals[REPORT_FUNCTION] = outcome => {
-    if (outcome === 'called') addNote(programFolder, NOTE.otherGotHome);
-    else if (outcome === 'excused' && !hasCompared) addNote(programFolder, NOTE.notCompared);
+    if (outcome === 'called') addNote(programFolder, NOTE.previousVersionCalled);
+    else if (outcome === 'excused' && !hasCompared) addNote(programFolder, NOTE.comparisonCancelled);
     else {
       hasCompared = true;
       return;
@@ -107,7 +110,7 @@ export const hasFailedTrial = (programFolder: string): boolean =>
 export function needsComparison(programFolder: string): boolean {
   const notesSinceResult = readNotes(programFolder)
     // Comparisons without a result don't count. Otherwise, each second start of a client that hangs would use one up.
-    .replaceAll(NOTE.compared + NOTE.notCompared, '')
+    .replaceAll(NOTE.comparisonBegun + NOTE.comparisonCancelled, '')
     .split(/[woh]/)
     .at(-1)!;
   // Notes are counted, because two clients that start at the same time mix theirs.

@@ -27,7 +27,7 @@ interface ArchivedFile {
   sha256: string;
 }
 
-interface OpenArchive {
+interface OpenedArchive {
   /** As it is stored. */
   header: string;
   /** Fails at the first file that isn't what the header says. */
@@ -72,13 +72,13 @@ export const readArchived = (archivePath: string, requestedPath: string): Buffer
  * clients can do this at the same time, and one client can do it while another runs from the folder.
  */
 export const unpackArchive = (archivePath: string, parentFolder: string): string =>
-  withArchive(archivePath, openArchive => {
-    const folder = join(parentFolder, programNameOf(openArchive.header));
-    if (!isComplete(folder)) addMissingFiles(folder, openArchive);
+  withArchive(archivePath, openedArchive => {
+    const folder = join(parentFolder, programNameOf(openedArchive.header));
+    if (!isComplete(folder)) addMissingFiles(folder, openedArchive);
     return folder;
   });
 
-function addMissingFiles(folder: string, { header, readFiles }: OpenArchive): void {
+function addMissingFiles(folder: string, { header, readFiles }: OpenedArchive): void {
   try {
     for (const [path, content] of readFiles()) addFile(join(folder, path), content);
     addFile(join(folder, HEADER_NAME), header);
@@ -134,7 +134,7 @@ export async function removeProgramsOlderThan(programFolder: string): Promise<vo
   for (const folder of olderFolders) await rm(folder, { recursive: true, force: true });
 }
 
-function withArchive<T>(archivePath: string, use: (openArchive: OpenArchive) => T): T {
+function withArchive<T>(archivePath: string, use: (openedArchive: OpenedArchive) => T): T {
   const descriptor = openSync(archivePath, 'r');
   try {
     const { size } = fstatSync(descriptor);

@@ -18,7 +18,7 @@ const deletePath = (path: string): Promise<void> => rm(path, { recursive: true, 
 /**
  * For folders with thousands of files. Only renames the folder, which takes no time. The next clean-up deletes it.
  */
-export const dismissFolder = (folder: string): Promise<void> =>
+export const removeFolderLater = (folder: string): Promise<void> =>
   renameIfThere(folder, `${folder}.${Date.now()}${REMOVED_SUFFIX}`);
 
 /** Puts a whole folder in the place of another one, which is deleted when the new one is there. */
@@ -46,7 +46,10 @@ export async function flush(path: string): Promise<void> {
   await file.sync().finally(() => file.close());
 }
 
-/** Deletes the dismissed folders below `parent`, and those that a client had not quite deleted when it ended. */
+/**
+ * Deletes the folders below `parent` that `removeFolderLater` has renamed, and those that a client had not quite deleted
+ * when it ended.
+ */
 export async function finishRemovals(parent: string, removeEntry = deletePath): Promise<void> {
   const names = await readdir(parent).catch(() => []);
   for (const name of names.filter(name => name.endsWith(REMOVED_SUFFIX)))

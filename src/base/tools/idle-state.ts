@@ -22,9 +22,10 @@ export class IdleStateCheck {
   /** `t`: whole minutes. False also when the check fails. */
   async checkIdleState(t: unknown = 30): Promise<boolean> {
     try {
-      const isIdle = (await this.machine.getIdleSeconds()) > requireWholeMinutes(t) * 60 && this.isIdle;
-      APPInitLog.log('checkIdleState', t, isIdle);
-      return isIdle;
+      const isIdleLongEnough =
+        (await this.machine.getIdleSeconds()) > requireWholeMinutes(t) * 60 && this.isIdle;
+      APPInitLog.log('checkIdleState', t, isIdleLongEnough);
+      return isIdleLongEnough;
     } catch (error) {
       APPInitLog.error('checkIdleState error', error);
       return false;

@@ -2,7 +2,7 @@
 import { join, sep } from 'node:path';
 import { numberOf } from '../../base/class-data/source-types';
 import { isPlainName } from '../../base/files/plain-names';
-import { dismissFolder } from '../../base/files/whole-folders';
+import { removeFolderLater } from '../../base/files/whole-folders';
 import { BeforeClassLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { APP_USER_LOCAL_LECTURE_PATH, runtimeConfig } from '../../config';
@@ -66,7 +66,7 @@ export class BeforeClassSourceManager {
 
   async clearLecturePathCache(path: string): Promise<void> {
     BeforeClassLog.debug('clearLecturePathCache', path);
-    await dismissFolder(path).catch(error =>
+    await removeFolderLater(path).catch(error =>
       BeforeClassLog.error('clearLecturePathCache', path, messageOf(error)),
     );
   }

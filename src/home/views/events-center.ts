@@ -1,6 +1,6 @@
 /** Named events among the home page, the views over it and the main process; the main process's end. */
 import { randomUUID } from 'node:crypto';
-import { EventsCenter, keyOf, noHandlerMessage } from '../../base/events/named-events';
+import { EventsCenter, eventKeyOf, noHandlerMessage } from '../../base/events/named-events';
 import { serve } from '../../network/serve-channels';
 import { messages } from '../../shell';
 import type { Page, Unsubscribe } from '../../shell/types';
@@ -132,7 +132,7 @@ export class MainEventsCenter extends EventsCenter {
   ): Promise<unknown[]> {
     const page = this.pool.get(targetName);
     if (!page) return Promise.resolve([]);
-    const handlerName = keyOf(EVENTS_CENTER_CHANNEL, randomUUID());
+    const handlerName = eventKeyOf(EVENTS_CENTER_CHANNEL, randomUUID());
     return new Promise((resolve, reject) => {
       const finish = (settle: () => void) => {
         clearTimeout(timer);
