@@ -14,7 +14,7 @@ import { windowAdapter } from './window-adapter';
 
 let downloadedLessons: DownloadedLessons | undefined;
 /** The last request of each page that has asked for a download. */
-const lastRequests = new Map<Page, MessageEvent>();
+const latestRequestByPage = new Map<Page, MessageEvent>();
 
 /**
  * Called when the home window opens, so that the downloads of the last run are in order before the page asks for them.
@@ -49,15 +49,15 @@ function createDownloadedLessons(): DownloadedLessons {
 function sendToPages(channel: string, message: unknown): void {
   const home = windowAdapter.beforeClassMainWindow()?.page;
   home?.send(channel, message);
-  for (const [page, request] of lastRequests) {
-    if (page.isDestroyed) lastRequests.delete(page);
+  for (const [page, request] of latestRequestByPage) {
+    if (page.isDestroyed) latestRequestByPage.delete(page);
     else if (page !== home) request.reply(channel, message);
   }
 }
 
 type DownloadMethod = 'startDownload' | 'stopDownload' | 'downloadNotes';
 const forwardTo = (method: DownloadMethod) => (event: MessageEvent, data: unknown) => {
-  lastRequests.set(event.page, event);
+  latestRequestByPage.set(event.page, event);
   startDownloadedLessons();
   inBackground('downloaded lessons', downloadedLessons![method](data as never));
 };

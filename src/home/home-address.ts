@@ -52,7 +52,7 @@ function readLaunchQuery(link = ''): string {
 }
 
 /** The service's public site has no home page for clients: they are sent to the main API host. */
-export function swapHost(address: string): string {
+export function replacePublicSite(address: string): string {
   const { appHost } = runtimeConfig;
   return appHost.includes(endpoints.webSite) ? address.replace(appHost, () => apis.DREM) : address;
 }

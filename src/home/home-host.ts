@@ -2,7 +2,7 @@
 import { shellCookies } from '../base/http/cookies';
 import { network } from '../shell';
 import { SESSION_COOKIE } from '../vocabulary';
-import { getOnlineURL, swapHost } from './home-address';
+import { getOnlineURL, replacePublicSite } from './home-address';
 
 const ANSWER_LIMIT_MS = 10_000;
 /** The statuses with which servers refuse a request whose cookies are too long. */
@@ -23,7 +23,7 @@ export async function requestHomeStatus(withCookies: boolean): Promise<number> {
   }
 }
 
-const createHomeURL = () => swapHost(getOnlineURL());
+const createHomeURL = () => replacePublicSite(getOnlineURL());
 
 /**
  * Deletes the home page's cookies, except the session, if its host refuses requests because of them. Any host below the

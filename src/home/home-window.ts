@@ -23,7 +23,7 @@ import {
   isFallbackPage,
   isLaunchLink,
   pageListURL,
-  swapHost,
+  replacePublicSite,
 } from './home-address';
 import { injectDragText, injectNetworkText, injectPPApiText, injectResetHash } from './home-scripts';
 import { upcalls } from './upcalls';
@@ -120,7 +120,7 @@ export class BeforeClassWindow extends WindowController {
   @tryCatchDecorator()
   loadFormatWebURL(requestedUrl: string): void {
     const window = this.currentWindow;
-    const url = swapHost(requestedUrl);
+    const url = replacePublicSite(requestedUrl);
     setTimeout(() => this.showUnfinished(window), SHOW_ANYWAY_AFTER_MS);
     appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, url);
     appState.setState(STATE.HOME.BEFORE_CLASS_BW_ID, window.page.id);
@@ -214,7 +214,7 @@ export class BeforeClassWindow extends WindowController {
   forgetLink(): void {
     if (!this.launchArguments.some(isLaunchLink)) return;
     this.launchArguments = [];
-    appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, swapHost(this.pageList.online));
+    appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, replacePublicSite(this.pageList.online));
   }
 
   private onPageLost(reason: string): void {
@@ -343,7 +343,7 @@ export class BeforeClassWindow extends WindowController {
       // Pages that lie over the home page would hide it.
       for (const { id } of beforeClassBvManager.getAllBrowserViewsByType(BEFORE_BROWSERVIEW_TYPE.COMMON_BV))
         inBackground('end of a view', beforeClassBvManager.destroyBrowserView(id));
-      const url = swapHost(this.pageList.online);
+      const url = replacePublicSite(this.pageList.online);
       // If the page hangs or crashes before the new one is there, it is loaded again from this address.
       appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, url);
       window.page.loadURL(url).catch(error => BeforeClassLog.error('[课前页] 二次实例加载失败', error));

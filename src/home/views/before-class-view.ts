@@ -206,11 +206,11 @@ export class BVInstance {
   }
 
   report(progress: IStatus, fields: Record<string, unknown> = {}): void {
-    this.reportVitals({ bus_before_class_bv_progress: progress, ...fields });
+    this.reportFields({ bus_before_class_bv_progress: progress, ...fields });
   }
 
   /** Reports what the view's page has measured, or how far it is. */
-  reportVitals(fields: Record<string, unknown>): void {
+  reportFields(fields: Record<string, unknown>): void {
     apmTool._log2APM({
       bus_before_class_bv_url: this.url,
       bus_before_class_bv_trace: this.traceID,

@@ -213,7 +213,7 @@ export class CommonBVBIZ {
 
   private bvLogerVitals({ name, value, rating, id }: PageMetric): void {
     const view = this.getCurrentBV();
-    view?.reportVitals({
+    view?.reportFields({
       ...toAddressField(view),
       bus_before_class_bv_log_vital_type: name,
       bus_before_class_bv_log_vital_value: value,
