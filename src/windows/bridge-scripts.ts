@@ -18,14 +18,14 @@ const readComputerFacts = () => ({
 /** The built script of `src/bridge/scripts/<name>.ts`, read when the first page needs it. */
 export function bridgeScript(
   name: string,
-  start: () => Record<string, Transferable> = readComputerFacts,
+  getStartValues: () => Record<string, Transferable> = readComputerFacts,
 ): BridgeScript {
   return {
     name,
     get source() {
       return readScript(name);
     },
-    getStartValues: start,
+    getStartValues,
   };
 }
 
@@ -53,16 +53,16 @@ function readScript(name: string): string {
 
 /** The part of the settings that the shell uses, in its own form. */
 export function toPageOptions(settings: PageSettings, userAgent: string): PageOptions {
-  const { bridge, systemModulesInFrames: nestedFrames = false, transparent = false } = settings;
+  const { bridge, systemModulesInFrames: runsInNestedFrames = false, transparent = false } = settings;
   if (!bridge) return { userAgent, transparent };
-  const { name, getStartValues: start } = bridge;
+  const { name, getStartValues } = bridge;
   return {
     userAgent,
     transparent,
     bridge: {
       name,
-      getStartValues: start,
-      runsInNestedFrames: nestedFrames,
+      getStartValues,
+      runsInNestedFrames,
       get source() {
         return bridge.source;
       },

@@ -69,7 +69,7 @@ export class OverlayViews {
     const placeView = () => view.setBounds(boundsIn(window.getContentSize()));
     placeView();
     this.hub.create(room, view, this.kind);
-    const unsubscribers = [...this.closeAutomatically(id, window, opener), window.on('resize', placeView)];
+    const unsubscribers = [...this.addClosingListeners(id, window, opener), window.on('resize', placeView)];
     this.overlays.set(id, { view, opener, unsubscribers });
     page.on('process-gone', () => this.close(id));
     try {
@@ -88,7 +88,7 @@ export class OverlayViews {
     }
   }
 
-  private closeAutomatically(id: number, window: Window, opener: Page): Unsubscribe[] {
+  private addClosingListeners(id: number, window: Window, opener: Page): Unsubscribe[] {
     const close = () => void this.close(id);
     const unsubscribers: Unsubscribe[] = [window.on('closed', close)];
     // A dialog closes when the page that asked for it has gone, because nobody else handles its buttons. A toast

@@ -111,7 +111,7 @@ export class BrowserViewManager {
     }
     const { isOn, hiddenNames } = this.readD3dRule();
     if (!isOn) node.bv.set2Top();
-    else if (node.name === BrowserViewNameAlias.ROOM) this.raiseRoom(node, hiddenNames);
+    else if (node.name === BrowserViewNameAlias.ROOM) this.raiseRoomAndHideCourseware(node, hiddenNames);
     else if (node.bv.isAttached) node.bv.set2Top();
     else node.bv.show();
     this.pool.moveToTop(node.id);
@@ -129,7 +129,7 @@ export class BrowserViewManager {
     return { isOn, hiddenNames };
   }
 
-  private raiseRoom(room: BrowserViewNode, hiddenNames: string[]): void {
+  private raiseRoomAndHideCourseware(room: BrowserViewNode, hiddenNames: string[]): void {
     room.bv.set2Top();
     for (const { name, sourceType, bv } of this.pool.getAll()) {
       const shouldHide = isCocos(sourceType) || isCode(sourceType) || hiddenNames.includes(name);

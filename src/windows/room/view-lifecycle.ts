@@ -153,7 +153,7 @@ export class ViewLifecycle {
       if (name === BrowserViewNameAlias.ROOM) performanceInstance.metricsReport({ hi: -66 });
       BvmLog.error(`[CREATE] BrowserView ${name} - 内容加载失败: ${code} ${description}`);
     });
-    if (type === BrowserViewType.UIBV) this.keepLessonFree(view, options, isLoaded);
+    if (type === BrowserViewType.UIBV) this.keepLessonUsable(view, options, isLoaded);
     if (name === BrowserViewNameAlias.ROOM) {
       view.page.once('did-finish-load', () =>
         view.page.on('did-navigate', () => this.closeForgottenOverlays()),
@@ -177,7 +177,7 @@ export class ViewLifecycle {
    * since nobody sees the overlay before, and a server may never send the page. If the page is lost, or the server sends
    * an error instead, the view is removed, and all pages are told that the overlay has closed.
    */
-  private keepLessonFree(
+  private keepLessonUsable(
     { id, name, url, view, page }: QELBrowserView,
     { clickThrough = CLICK_THROUGH_NAMES.test(name) }: BrowserViewOptions,
     isLoaded: boolean,
@@ -197,8 +197,8 @@ export class ViewLifecycle {
     };
     page.once('did-finish-load', onPageReady);
     // A picture that doesn't come can delay the end of the load for minutes, while the student sees the overlay.
-    const ignoreDocument = page.once('dom-ready', onPageReady);
-    page.once('did-fail-load', ignoreDocument);
+    const removeReadyListener = page.once('dom-ready', onPageReady);
+    page.once('did-fail-load', removeReadyListener);
     const removeErrorPage = async () => {
       if (await evaluateInPage(page, IS_ERROR_RESPONSE_SCRIPT)) removeLost();
     };
