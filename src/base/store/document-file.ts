@@ -1,4 +1,9 @@
-import { copyFileSync, mkdirSync, rmSync as removeAtOnce, renameSync as renameAtOnce } from 'node:fs';
+import {
+  copyFileSync,
+  mkdirSync,
+  rmSync as removeWithoutRetry,
+  renameSync as renameWithoutRetry,
+} from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { readTextSync, renameSync, retryWhileHeld } from '../../shell/tools/held-files';
@@ -112,10 +117,10 @@ export class DocumentFile {
   /** Checks and renames in one synchronous step, because `flushSync` may have written something newer meanwhile. */
   private putInPlace(temporaryPath: string, writtenCount: number): void {
     if (this.savedCount < writtenCount) {
-      renameAtOnce(temporaryPath, this.path);
+      renameWithoutRetry(temporaryPath, this.path);
       this.savedCount = writtenCount;
     } else {
-      removeAtOnce(temporaryPath, { force: true });
+      removeWithoutRetry(temporaryPath, { force: true });
     }
   }
 

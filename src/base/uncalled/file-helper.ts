@@ -21,7 +21,7 @@ import { pathStrFormat } from '../tools/path-format';
 type Encoding = BufferEncoding | { encoding?: BufferEncoding | null } | null;
 
 /** False for an empty path, which would mean the client's working directory. Then the complaint is logged. */
-function hasPath(path: string | readonly string[] | undefined, complaint: string): boolean {
+function checkPath(path: string | readonly string[] | undefined, complaint: string): boolean {
   if (path?.length) return true;
   FileLog.error(complaint);
   return false;
@@ -37,12 +37,12 @@ const encodingOf = (options: Encoding) => (typeof options === 'string' ? options
 export class FileHelper {
   /** Whether the file is older than `expires` milliseconds. Fails when there is none. */
   _checkCreateTime(path: string, expires: number): boolean | undefined {
-    if (!hasPath(path, '检查创建时间是否过期，文件路径入参为空')) return undefined;
+    if (!checkPath(path, '检查创建时间是否过期，文件路径入参为空')) return undefined;
     return statSync(path).birthtimeMs + expires < Date.now();
   }
 
   _checkModifyTime(path: string, expires: number): boolean | undefined {
-    if (!hasPath(path, '检查更新时间是否过期，文件路径入参为空')) return undefined;
+    if (!checkPath(path, '检查更新时间是否过期，文件路径入参为空')) return undefined;
     return statSync(path).mtimeMs + expires < Date.now();
   }
 
@@ -53,7 +53,7 @@ export class FileHelper {
   }
 
   _writeFileResponse(path: string, data: unknown, options: Encoding = 'utf8'): Promise<boolean> | undefined {
-    if (!hasPath(path, '异步写入文件，文件路径入参为空')) return undefined;
+    if (!checkPath(path, '异步写入文件，文件路径入参为空')) return undefined;
     const write = async () => writeWhole(path, Buffer.from(toJSON(data), encodingOf(options) ?? 'utf8'));
     return write().then(
       () => {
@@ -68,7 +68,7 @@ export class FileHelper {
   }
 
   _writeFileSync(path: string, data: unknown): void {
-    if (!hasPath(path, '同步写入文件，文件路径入参为空')) return;
+    if (!checkPath(path, '同步写入文件，文件路径入参为空')) return;
     try {
       writeWholeSync(path, toJSON(data));
     } catch (error) {
@@ -78,13 +78,13 @@ export class FileHelper {
 
   /** Reads the file's text or, without an encoding, the value of the JSON in it. `null` on failure. */
   _readFile(path: string, options: Encoding = 'utf8'): Promise<unknown> | undefined {
-    if (!hasPath(path, '异步读取文件，文件路径入参为空')) return undefined;
+    if (!checkPath(path, '异步读取文件，文件路径入参为空')) return undefined;
     return this.read(path, encodingOf(options));
   }
 
   /** The raw bytes, read before this returns; an empty text on failure. */
   _readFileSync(path: string): Promise<Buffer | ''> | undefined {
-    if (!hasPath(path, '同步读取文件，文件路径入参为空')) return undefined;
+    if (!checkPath(path, '同步读取文件，文件路径入参为空')) return undefined;
     try {
       return Promise.resolve(readFileSync(path));
     } catch (error) {
@@ -95,14 +95,14 @@ export class FileHelper {
 
   /** One path or a list, files or whole folders. A missing path is ignored; failures reach the caller. */
   _remove(path: string | readonly string[]): void {
-    if (!hasPath(path, '删除文件，文件路径入参为空')) return;
+    if (!checkPath(path, '删除文件，文件路径入参为空')) return;
     if (typeof path === 'string') FileLog.info(`删除文件, 文件路径: ${path}`);
     else FileLog.info(`批量删除文件, 文件列表: ${JSON.stringify(path)}`);
     removePaths(path);
   }
 
   _createReadStream(path: string, options?: Parameters<typeof createReadStream>[1]): ReadStream | undefined {
-    if (!hasPath(path, '读取文件流，文件路径入参为空')) return undefined;
+    if (!checkPath(path, '读取文件流，文件路径入参为空')) return undefined;
     FileLog.info(`读取文件流，文件路径：${path}`);
     return createReadStream(path, options);
   }
@@ -111,14 +111,14 @@ export class FileHelper {
     path: string,
     options?: Parameters<typeof createWriteStream>[1],
   ): WriteStream | undefined {
-    if (!hasPath(path, '写入文件流，文件路径入参为空')) return undefined;
+    if (!checkPath(path, '写入文件流，文件路径入参为空')) return undefined;
     FileLog.info(`写入文件流，文件路径：${path}`);
     return createWriteStream(path, options);
   }
 
   /** Whether anything is there, or something of the given type. */
   _isExit(path: string, config?: { type?: FileKind }): boolean | undefined {
-    if (!hasPath(path, '检查文件，文件路径入参为空')) return undefined;
+    if (!checkPath(path, '检查文件，文件路径入参为空')) return undefined;
     const kind = fileKind(path);
     FileLog.info(`文件路径: ${path}`, kind);
     return config?.type ? kind === config.type : kind !== false;
@@ -126,12 +126,12 @@ export class FileHelper {
 
   /** Replaces an entry of the new name. Failures reach the caller. */
   _rename(path: string, newName: string): void {
-    if (hasPath(path, '修改文件名，文件路径入参为空')) renameInPlace(path, newName);
+    if (checkPath(path, '修改文件名，文件路径入参为空')) renameInPlace(path, newName);
   }
 
   /** Makes a folder with all missing parents. Failures reach the caller. */
   _mkdir(path: string, criteria?: { mode?: number }): void {
-    if (!hasPath(path, '创建文件，文件夹路径入参为空')) return;
+    if (!checkPath(path, '创建文件，文件夹路径入参为空')) return;
     const folder = pathStrFormat(path);
     if (this._isExit(folder)) {
       FileLog.info(`文件/文件夹已存在，路径：${folder}`);

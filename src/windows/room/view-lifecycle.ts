@@ -49,7 +49,7 @@ const CLICK_THROUGH_NAMES =
   /^(aiTipsShow|bigSkill|enhancedPraise|knockblackboard|screenshotAnimation|singlePraise)_/;
 /** An overlay's page lies on the disk. If it isn't there by then, its process has died at the start of the load. */
 const LOAD_LIMIT_MS = 30_000;
-const isOwnOverlay = ({ url }: Pick<QELBrowserView, 'url'>) =>
+const isClientOverlay = ({ url }: Pick<QELBrowserView, 'url'>) =>
   OVERLAY_URLS.some(overlayUrl => url.startsWith(overlayUrl));
 
 export const labelOf = ({ name, id }: ViewIdentifier) => name || id;
@@ -167,7 +167,7 @@ export class ViewLifecycle {
    */
   private closeForgottenOverlays(): void {
     for (const { id, name, bv } of this.pool.getUIViews()) {
-      if (!isOwnOverlay(bv) || name.startsWith(LASTING_OVERLAY_PREFIX)) continue;
+      if (!isClientOverlay(bv) || name.startsWith(LASTING_OVERLAY_PREFIX)) continue;
       this.destroyView({ id });
     }
   }
@@ -189,7 +189,7 @@ export class ViewLifecycle {
       this.destroyView({ id });
     };
     page.on('process-gone', removeLost);
-    const timer = isLoaded || !isOwnOverlay({ url }) ? undefined : setTimeout(removeLost, LOAD_LIMIT_MS);
+    const timer = isLoaded || !isClientOverlay({ url }) ? undefined : setTimeout(removeLost, LOAD_LIMIT_MS);
     page.once('destroyed', () => clearTimeout(timer));
     const onPageReady = () => {
       clearTimeout(timer);
