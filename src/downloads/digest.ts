@@ -42,23 +42,23 @@ interface DigestStep {
   size: number;
 }
 
-const growingDigests = new Map<number, FileDigest>();
+const digestsById = new Map<number, FileDigest>();
 
 /** For a thread of its own: digests keep the processor busy. */
 export const digestTasks = {
   async follow({ id, path, size }: DigestStep): Promise<void> {
-    const digest = growingDigests.get(id) ?? new FileDigest(path);
-    growingDigests.set(id, digest);
+    const digest = digestsById.get(id) ?? new FileDigest(path);
+    digestsById.set(id, digest);
     await digest.follow(size);
   },
   async endDigest(step: DigestStep): Promise<string> {
     await digestTasks.follow(step);
-    return growingDigests.get(step.id)!.end();
+    return digestsById.get(step.id)!.end();
   },
   async dropDigest({ id }: { id: number }): Promise<void> {
-    const digest = growingDigests.get(id);
+    const digest = digestsById.get(id);
     if (digest) digest.isDropped = true;
-    growingDigests.delete(id);
+    digestsById.delete(id);
   },
   async digest(path: string): Promise<string> {
     const digest = new FileDigest(path);

@@ -7,7 +7,7 @@ import { chooseInstallerPath, readInstallerPath } from './installer-place';
 
 const downloadsFolder = fakeShell.application.getPath('downloads');
 
-test('storedInstallerPath ignores every stored path that the client has not chosen for an installer', () => {
+test('readInstallerPath ignores every stored path that the client has not chosen for an installer', () => {
   const chosenPath = chooseInstallerPath();
   expect(readInstallerPath()).toBe(chosenPath);
   const foreignPaths = [

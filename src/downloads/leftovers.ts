@@ -41,11 +41,11 @@ export async function clearLeftovers(request: ClearRequest): Promise<void> {
   for (const [path] of [...ages].sort(([, a], [, b]) => b - a)) {
     // Read again, because the student may have opened the lesson meanwhile.
     const ageDays = await measureAgeDays(path);
-    const isOld =
+    const isDeletable =
       ageDays > expiredDays ||
-      (ageDays > keptDays && (await freeMegabytes(dirname(path))) <= request.neededMegabytes);
+      (ageDays > keptDays && (await measureFreeMegabytes(dirname(path))) <= request.neededMegabytes);
     // What another program has locked stays until the next time.
-    if (isOld) await removeFolder(path).catch(() => {});
+    if (isDeletable) await removeFolder(path).catch(() => {});
   }
 }
 
@@ -85,7 +85,7 @@ async function measureAgeDays(path: string): Promise<number> {
 }
 
 /** Whole ones, as the client counts them when it decides whether a class fits. */
-async function freeMegabytes(folder: string): Promise<number> {
+async function measureFreeMegabytes(folder: string): Promise<number> {
   const { bavail, bsize } = await statfs(folder);
   return Math.floor((bavail * bsize) / MEGABYTE);
 }

@@ -48,9 +48,9 @@ export async function downloadList({ list, config, callback }: ListDownload): Pr
       filename: fileName,
       override: true,
       timeout: config?.timeout,
-      onStarted(_: string, job: Downloader) {
-        runningDownload = job;
-        if (batch.isStopped) job.stop();
+      onStarted(_: string, downloader: Downloader) {
+        runningDownload = downloader;
+        if (batch.isStopped) downloader.stop();
       },
       onProgress: reportProgress,
     };

@@ -31,14 +31,14 @@ const PROGRESS_INTERVAL_MS = 500;
 
 export async function transfer(request: TransferRequest, context: TransferContext): Promise<TransferEnd> {
   const partialPath = join(request.folder, request.partialName);
-  const digest = request.digest ? context.createDigest?.(partialPath) : undefined;
+  const growingDigest = request.digest ? context.createDigest?.(partialPath) : undefined;
   try {
     await mkdir(request.folder, { recursive: true });
     // Without a digest or a validator there is no way to tell whether the part on the disk is from the same file.
     const existingBytes = request.digest || request.validator ? await sizeOf(partialPath) : 0;
     const response = await requestFile(request, existingBytes, context.signal);
-    const size = await receive(response, partialPath, request, context, digest);
-    if (digest) await checkDigest(await digest.end(size), request.digest!, partialPath);
+    const size = await receive(response, partialPath, request, context, growingDigest);
+    if (growingDigest) await checkDigest(await growingDigest.end(size), request.digest!, partialPath);
     const requestedName = request.fileName || nameFromAnswer(response.disposition, request.url);
     const fileName = request.override ? requestedName : await findFreeName(request.folder, requestedName);
     const filePath = join(request.folder, fileName);
@@ -51,7 +51,7 @@ export async function transfer(request: TransferRequest, context: TransferContex
     if (failure.kind === 'diskFull') await rm(partialPath, { force: true });
     throw failure;
   } finally {
-    await digest?.drop();
+    await growingDigest?.drop();
   }
 }
 
@@ -61,7 +61,7 @@ async function receive(
   partialPath: string,
   request: TransferRequest,
   { report }: TransferContext,
-  digest?: GrowingDigest,
+  growingDigest?: GrowingDigest,
 ): Promise<number> {
   const meter = new ProgressMeter(start, total, request.progressInterval ?? PROGRESS_INTERVAL_MS);
   report({ started: { ...meter.takeStats(start), validator } });
@@ -80,7 +80,7 @@ async function receive(
       for await (const piece of body) {
         yield piece;
         receivedBytes += piece.length;
-        digest?.followTo(start + file.bytesWritten);
+        growingDigest?.followTo(start + file.bytesWritten);
         if (meter.isDue()) report({ progress: meter.takeStats(receivedBytes) });
       }
     } catch (error) {
