@@ -11,7 +11,7 @@ import { inBackground } from '../base/log/background';
 import { APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { readRange } from '../shell/network/byte-range';
 import { TEMP_SUB_PATH_ENUM } from '../vocabulary';
-import { coursewareHeaders, findFile, isWithin, LOCAL_RESOURCE_FOLDERS } from './local-files';
+import { createCoursewareHeaders, findFile, isWithin, LOCAL_RESOURCE_FOLDERS } from './local-files';
 
 const LOOPBACK = '127.0.0.1';
 /**
@@ -97,7 +97,7 @@ export class LocalHttpServer {
 
 async function serveFile(root: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const url = request.url ?? '/';
-  for (const [name, value] of Object.entries(coursewareHeaders(url))) response.setHeader(name, value);
+  for (const [name, value] of Object.entries(createCoursewareHeaders(url))) response.setHeader(name, value);
   const filePath =
     LOOPBACK_HOST_PATTERN.test(request.headers.host ?? '') && findFile(root, url.split('?', 1)[0]!);
   if (!filePath || !SERVED_FOLDERS.some(folder => isWithin(join(root, folder), filePath)))

@@ -25,7 +25,7 @@ export function splitAtToken(
 }
 
 /** Headers of downloaded courseware; the second name is spelled as its pages have always seen it. */
-export function coursewareHeaders(url: string): Record<string, string> {
+export function createCoursewareHeaders(url: string): Record<string, string> {
   const contentType = url.includes('.svg') ? 'image/svg+xml' : url.includes('.css') ? 'text/css' : '';
   return {
     'Access-Control-Allow-Origin': '*',

@@ -112,7 +112,7 @@ const isOnDisk = (address: string) => /^(file|qelliveprotocol):/i.test(address);
 const strayWindows = new WeakSet<Page>();
 
 /** Notes what a window or view shows. */
-export function noteShown(page: Page, address: string): void {
+export function noteShownAddress(page: Page, address: string): void {
   if (page.kind === 'view' && isFetchedPage(address)) coursewareViews.add(page);
   if (page.kind === 'window' && !isOnDisk(address) && roleOfFrame(address) !== 'guest')
     strayWindows.add(page);

@@ -14,7 +14,7 @@ import type {
 import { SESSION_COOKIE } from '../../vocabulary';
 import { HttpServer } from '../http-server';
 import { localLoadManager } from '../modules/local-load-manager';
-import { noteShown } from '../rights';
+import { noteShownAddress } from '../rights';
 import { originOf } from '../rights/service-pages';
 import { doubleCloudCore } from '../rules/double-cloud-core';
 import { CacheRecovery } from './cache-recovery';
@@ -87,7 +87,7 @@ export class RequestInterceptor {
   private followPage(page: Page): void {
     if (this.followedPages.has(page)) return;
     this.followedPages.add(page);
-    page.on('did-navigate', url => noteShown(page, url));
+    page.on('did-navigate', url => noteShownAddress(page, url));
   }
 
   private refuseStrangers(request: RequestDetails): BeforeRequestAnswer {

@@ -17,7 +17,7 @@ import { IAPMToolPointName, OSKAL_KEY, VANTOR_KEY } from '../../vocabulary';
 import { findFile } from '../local-files';
 import { protocolInstance, type StreamAnswer } from '../schemes/protocol-service';
 import { type LorqConfig, lorqConfigOf } from './lorq-config';
-import { fetchMissing } from './missing-files';
+import { fetchMissingFile } from './missing-files';
 import { parseModuleAddress } from './module-address';
 import { type LorqPrefix, moduleOf } from './module-list';
 import { PreloadHelper } from './preload-helper';
@@ -154,7 +154,7 @@ export class LocalLoadManager {
     const origin = url.replace('preloadcached', 'https');
     if (!root || !this.isOfService(origin, address.module)) return null;
     try {
-      return await fetchMissing(origin, root, address.asset);
+      return await fetchMissingFile(origin, root, address.asset);
     } catch (error) {
       LorqLog.error('获取生产环境文件流失败', error instanceof Error ? error.message : error);
       return null;

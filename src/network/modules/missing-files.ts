@@ -4,7 +4,7 @@ import { pathBelow } from '../local-files';
 const runningFetches = new Map<string, Promise<void>>();
 
 /** Fetches a file of a module's version that is not there, and returns its path. Calls for one file share a fetch. */
-export async function fetchMissing(url: string, root: string, name: string): Promise<string> {
+export async function fetchMissingFile(url: string, root: string, name: string): Promise<string> {
   const filePath = pathBelow(root, decodeURIComponent(name));
   if (!filePath) throw new Error(`${name} leads out of the module`);
   if (!runningFetches.has(filePath)) {

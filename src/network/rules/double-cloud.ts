@@ -105,7 +105,7 @@ export class DoubleCloudRules {
     this.lastCourseStart = this.needs.now();
     const ids = courseIdsOf(options);
     if (!ids) return true;
-    const fields = this.courseFields(ids);
+    const fields = this.createCourseFields(ids);
     const url = this.getRequestURL(CourseStatus.Ing);
     DoubleCloudLog.info('获取课中规则_url:', url);
     const whenTimeIsUp = delay(RULES_LIMIT_MS, null, { ref: false });
@@ -171,7 +171,7 @@ export class DoubleCloudRules {
     return elapsedMs >= 0 && elapsedMs < intervalMs;
   }
 
-  private courseFields(ids: { lessonId: string | number; courseId: string | number }): Fields {
+  private createCourseFields(ids: { lessonId: string | number; courseId: string | number }): Fields {
     const { uid = '', version = '', versionCode = '', appId = '' } = this.needs.readAppInfo();
     const { lessonId, courseId } = ids;
     // The service spells the platform's field so.

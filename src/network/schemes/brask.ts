@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs';
 import { join } from 'node:path';
 import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
 import { network } from '../../shell';
-import { coursewareHeaders, findFile, LOCAL_RESOURCE_FOLDERS, splitAtToken } from '../local-files';
+import { createCoursewareHeaders, findFile, LOCAL_RESOURCE_FOLDERS, splitAtToken } from '../local-files';
 
 /** Without game-engine courseware, which is served over loopback only. */
 const BRASK_FOLDERS = LOCAL_RESOURCE_FOLDERS.filter(([token]) => !token.startsWith('cocos_'));
@@ -20,6 +20,6 @@ export function _initProtocol(): void {
     const filePath = findBraskFile(APP_USER_LOCAL_TEMP_PATH, url);
     if (!filePath) return null;
     console.log(filePath);
-    return { headers: coursewareHeaders(url), data: createReadStream(filePath) };
+    return { headers: createCoursewareHeaders(url), data: createReadStream(filePath) };
   });
 }
