@@ -60,7 +60,7 @@ export interface OneKeyQuery<T = unknown> {
 /**
  * Converts an answer's data by the query's handler, and keeps the result under the query's key. `null` without data.
  */
-export function settleQuery<T>(
+export function convertAndSaveAnswer<T>(
   { queryKey, autoSave = true, resultHandle }: OneKeyQuery<T>,
   data: ServiceAnswer['data'],
   save: (values: Record<string, unknown>) => void,

@@ -7,13 +7,13 @@ import { messageOf } from '../base/tools/failures';
 import { apis } from '../config';
 import { LocalDataKey, VANTOR_KEY } from '../vocabulary';
 import {
+  convertAndSaveAnswer,
   getSignedInUid,
   type OneKeyQuery,
   type PostForJson,
   postForJson,
   requestService,
   type ServiceAnswer,
-  settleQuery,
   toFormFields,
 } from './service-request';
 import { ALL_VANTOR_KEY_DEFAULT_CONFIG } from './switch-tables';
@@ -88,7 +88,7 @@ export class VantorConfig {
     }
     const answer = await this.baseVantorRequest(toFormFields({ key: queryKey, uid }));
     GrayControlLog.info('[queryConfigFromVantor][策略开关] 接口数据返回', JSON.stringify(answer?.data));
-    return settleQuery(query, answer?.data, values => this._cacheVantorConfig(values));
+    return convertAndSaveAnswer(query, answer?.data, values => this._cacheVantorConfig(values));
   }
 
   baseVantorRequest(form: FormData): Promise<ServiceAnswer | null> {

@@ -6,13 +6,13 @@ import { apis, runtimeConfig } from '../config';
 import { LocalDataKey, OSKAL_KEY } from '../vocabulary';
 import { parseJson } from '../vocabulary/parse-json';
 import {
+  convertAndSaveAnswer,
   getSignedInUid,
   type OneKeyQuery,
   type PostForJson,
   postForJson,
   requestService,
   type ServiceAnswer,
-  settleQuery,
   toFormFields,
 } from './service-request';
 import type { SwitchTable } from './switch-tables';
@@ -90,7 +90,7 @@ export class OskalConfig {
     }
     const answer = await this.baseOskalRequest(this.makeFormOptions([queryKey], { uid }));
     GrayControlLog.info('[queryConfigFromOskal][策略开关] 接口数据返回', JSON.stringify(answer));
-    return settleQuery(query, answer?.data, values => this._cacheGrayConfig(values));
+    return convertAndSaveAnswer(query, answer?.data, values => this._cacheGrayConfig(values));
   }
 
   baseOskalRequest(form: FormData): Promise<ServiceAnswer | null> {
