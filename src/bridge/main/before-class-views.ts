@@ -4,7 +4,7 @@ import { serve } from '../../network/serve-channels';
 import { messages } from '../../shell';
 import type { Unsubscribe } from '../../shell/types';
 import { beforeClassRequests } from '../../vocabulary/contracts/before-class-views';
-import { listAssets, readForPage } from './package-files';
+import { listAssets, readFileForPage } from './package-files';
 import { proxyForm, proxyRequest } from './requests-for-pages';
 
 const { 'PC_BEFORECLASS_V2:hookFinished': hookFinished, ...utilities } = beforeClassRequests;
@@ -30,7 +30,7 @@ class BeforeClassBVHybrid {
       'PC_BEFORECLASS_V2:AssetsCheck': (_event, path) => listAssets(path),
       'PC_BEFORECLASS_V2:HttpRequest': (event, form) => proxyForm(event, 'HttpRequest', form),
       'PC_BEFORECLASS_V2:CoreHttpRequest': (event, request) => proxyRequest(event, request),
-      'PC_BEFORECLASS_V2:FileReader': (_event, file) => readForPage('FileReader', file),
+      'PC_BEFORECLASS_V2:FileReader': (_event, file) => readFileForPage('FileReader', file),
     });
   }
 

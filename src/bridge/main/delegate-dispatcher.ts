@@ -22,7 +22,7 @@ type Method = DacetClientInvokeMethod;
 const KNOWN_METHODS = new Set<string>(Object.values(DacetClientInvokeMethod));
 const METHODS_WITH_ARGUMENT_LIST = new Set<string>(PAYLOAD_RULES.all);
 
-export function dispatch(event: MessageEvent, message: DelegateMessage): void {
+export function dispatchCall(event: MessageEvent, message: DelegateMessage): void {
   if (!Array.isArray(message)) throw new TypeError('a call is a list');
   const [name, callerId] = message;
   if (!KNOWN_METHODS.has(name)) return;

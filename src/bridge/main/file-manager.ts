@@ -19,12 +19,13 @@ import { busFileOperations, isolatedFileOperations } from './file-operations';
 export function serveFileChannels(messages: Pick<Messages, 'handle'>): void {
   const handlers = tableOf(
     Object.values(FILE_METHOD),
-    method => (event: MessageEvent, request: FileManagerRequest) => answerIsolated(method, event, request),
+    method => (event: MessageEvent, request: FileManagerRequest) =>
+      answerIsolatedPage(method, event, request),
   );
   serve(messages, fileManagerRequests, prefixed('fileManager_', handlers));
 }
 
-async function answerIsolated(
+async function answerIsolatedPage(
   method: FILE_METHOD,
   event: MessageEvent,
   { params, callback }: FileManagerRequest,
@@ -44,11 +45,11 @@ export async function answerFileRequest(
 ): Promise<void> {
   FileManagerLog.info(`IpcFileManagerMain_start_{data: ${describeRequest(request)}}`);
   const { options } = request.data;
-  const answer = await answerBus(event, request.event, options);
+  const answer = await runBusOperation(event, request.event, options);
   event.reply(BusEvent.FileManagerChannel, { ...answer, options }, {});
 }
 
-async function answerBus(event: MessageEvent, method: string, options: FileParams): Promise<object> {
+async function runBusOperation(event: MessageEvent, method: string, options: FileParams): Promise<object> {
   try {
     const isKnown = Object.hasOwn(busFileMethods, method);
     if (isKnown && mayCall(busFileMethods[method as FILE_METHOD], method, event, [options])) {

@@ -17,7 +17,7 @@ export async function listAssets(address: string): Promise<{ path: string; child
 }
 
 /** `funcName` is the name by which the page has asked. After a failure `content` is empty. */
-export async function readForPage(
+export async function readFileForPage(
   funcName: string,
   { filePath, opts }: TextReading,
 ): Promise<V2HandleResult<{ content: string }>> {

@@ -15,7 +15,7 @@ import {
 import { mediaRequests } from '../../vocabulary/contracts/media';
 import { LECTURE_DOWNLOAD } from '../../vocabulary/first-generation';
 import { beforeClassBVHybrid } from './before-class-views';
-import { dispatch } from './delegate-dispatcher';
+import { dispatchCall } from './delegate-dispatcher';
 import { dacetClientEmitOnBackend as bus } from './emit-on';
 import { answerFileRequest, serveFileChannels } from './file-manager';
 import { serveHostWindow } from './host-window';
@@ -26,13 +26,13 @@ import { serveIsolatedPreDownload, servePreDownload } from './pre-download';
 import { serveStoreCopies, storeHybrid } from './store-channels';
 import { serveV3 } from './v3-methods';
 
-/** Runs `serve` at the first call only: new windows call it again, but the channels are served already. */
-function once(serve: () => void): () => void {
+/** Runs `serveChannels` at the first call only: new windows call it again, but the channels are served already. */
+function once(serveChannels: () => void): () => void {
   let isServed = false;
   return () => {
     if (isServed) return;
     isServed = true;
-    serve();
+    serveChannels();
   };
 }
 
@@ -75,7 +75,7 @@ export const ipcInit = once(() => {
       if (Object.hasOwn(LECTURE_DOWNLOAD, method)) downloadsForPages[method](event, data);
     },
   });
-  serve(messages, sharedPageMessages, { DELEGATE_METHOD: dispatch, DACETEmit: bus.receive });
+  serve(messages, sharedPageMessages, { DELEGATE_METHOD: dispatchCall, DACETEmit: bus.receive });
   servePreDownload(messages, 'v1');
 });
 

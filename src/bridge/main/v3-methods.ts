@@ -11,7 +11,7 @@ import { fileReader } from './file-primitives';
 import { pageData } from './stored-for-pages';
 
 interface Method {
-  /** Returns the response's data, or a whole `Response`. */
+  /** Returns the response's data, or a `WholeResponse`. */
   run(params: Record<string, unknown>, event: MessageEvent): unknown;
   /** The response's data after a failure. If it is left out, the page's request rejects instead. */
   failureData?: unknown;
@@ -25,7 +25,7 @@ const methods: Record<V3Method, Method> = {
   readFile: {
     run: async ({ filePath, opts }) => {
       const { status, message, content } = await fileReader(filePath as string, opts as object);
-      return new Response(status === 0 ? 0 : -1, message, content);
+      return new WholeResponse(status === 0 ? 0 : -1, message, content);
     },
     failureData: '',
   },
@@ -55,7 +55,7 @@ const methods: Record<V3Method, Method> = {
   },
 };
 
-class Response implements V3Response {
+class WholeResponse implements V3Response {
   constructor(
     readonly errNo: number,
     readonly errMsg: string,
@@ -82,7 +82,7 @@ async function answer(
 ): Promise<V3Response> {
   try {
     const result = await method.run(params, event);
-    return result instanceof Response ? { ...result } : { errNo: 0, errMsg: 'success', data: result };
+    return result instanceof WholeResponse ? { ...result } : { errNo: 0, errMsg: 'success', data: result };
   } catch (error) {
     if (!('failureData' in method)) throw error;
     return { errNo: -1, errMsg: String(error), data: method.failureData };

@@ -11,7 +11,7 @@ import type { PluginAction } from './plugin-relay';
 import {
   createFileReader,
   createProxyRequest,
-  logForm,
+  logFormRequest,
   requestWithFallback,
 } from './room/forgiving-requests';
 import { toTypedPort } from './typed-port';
@@ -39,7 +39,7 @@ export function createGameClient(port: PagePort) {
       httpRequst: (options: ProxiedForm) =>
         requestWithFallback('httpRequst代理请求失败', undefined, async () => {
           const answer = await request('PC_BEFORECLASS_V2:HttpRequest', options);
-          logForm(options, answer);
+          logFormRequest(options, answer);
           return answer;
         }),
       core_httpRequest: createProxyRequest(options => request('PC_BEFORECLASS_V2:CoreHttpRequest', options)),

@@ -66,7 +66,7 @@ export class LessonDownloadRequests {
     // says nothing about this start.
     const onPaused = this.replies.get(`stop_${params.id}`);
     this.replies.delete(`stop_${params.id}`);
-    this.awaitReply(`download_${params.id}`, reply);
+    this.registerReply(`download_${params.id}`, reply);
     this.transport.send('startDownload', { ...params });
     if (this.unconfirmedPauses.delete(String(params.id)))
       onPaused?.({ code: ILectureDownloadCodeNo.SUCCESS, id: params.id });
@@ -76,13 +76,13 @@ export class LessonDownloadRequests {
     // The client doesn't confirm the pause of a lesson that still waits in the queue.
     if (this.startedDownloads.get(String(id))?.hasBegun !== false) this.unconfirmedPauses.add(String(id));
     this.startedDownloads.delete(String(id));
-    this.awaitReply(`stop_${id}`, reply);
+    this.registerReply(`stop_${id}`, reply);
     this.transport.send('stopDownload', { id });
   }
 
   downloadNotes(params: Record<string, unknown>, reply?: DownloadReply): void {
     const nid = String(createUniqueMoment());
-    this.awaitReply(`normal_${nid}`, reply);
+    this.registerReply(`normal_${nid}`, reply);
     this.transport.send('downloadNotes', { _nid: nid, ...params });
   }
 
@@ -94,7 +94,7 @@ export class LessonDownloadRequests {
     });
   }
 
-  private awaitReply(key: string, reply: DownloadReply | undefined): void {
+  private registerReply(key: string, reply: DownloadReply | undefined): void {
     if (reply) this.replies.set(key, reply);
     this.listen();
   }
@@ -103,7 +103,7 @@ export class LessonDownloadRequests {
     if (event !== IInnerDownloadChannel.JSAPI_RECALL) return;
     const { subEvent, data: record } = data;
     const key = record.id || record._nid;
-    if (subEvent === IInnerDownloadChannel.JSAPI_SUB_PROGRESS_RECALL) this.noteProgress(record.id);
+    if (subEvent === IInnerDownloadChannel.JSAPI_SUB_PROGRESS_RECALL) this.handleProgress(record.id);
     // A lesson may also end before it is paused.
     else this.unconfirmedPauses.delete(String(key));
     const reply =
@@ -121,7 +121,7 @@ export class LessonDownloadRequests {
    * Counts the restarts from zero again after progress, because a long lesson may break off many times on a poor line
    * and still arrive. Not for a single file, which begins from its start each time.
    */
-  private noteProgress(id: unknown): void {
+  private handleProgress(id: unknown): void {
     const download = this.startedDownloads.get(String(id));
     if (!download) return;
     download.hasBegun = true;

@@ -22,7 +22,7 @@ import type {
 import { getScreenShot, SaveImg } from '../../../windows/page-capture';
 import { openTarget } from '../desktop-actions';
 import { dir } from '../file-primitives';
-import { listAssets, readForPage } from '../package-files';
+import { listAssets, readFileForPage } from '../package-files';
 import { tryExec, tryExecFile, trySpawn } from '../programs-for-pages';
 import { uploadFile } from '../uploads-for-pages';
 import { readAsBase64 } from './base64-files';
@@ -53,7 +53,7 @@ export const fileHandlers: RoomHandlers<typeof fileRequests> = {
     const { status, data } = await downloadFile(config);
     return new AnswerMembers({ errNo: status, data });
   }, EMPTY_ARG_AND_FALLBACK),
-  EV2FileReader: ({ channel }, file) => readForPage(channel, file),
+  EV2FileReader: ({ channel }, file) => readFileForPage(channel, file),
   AssetsCheck: (_, path) => listAssets(path),
   EV2ReadFileAsBase64: (_, path) => readAsBase64(path),
   EV2UploadFile: uploadForPage,
@@ -95,14 +95,14 @@ function answerTrueAtOnce(outcome: Promise<unknown>): true {
 
 async function answerScreenShot(call: RoomCall, options: ScreenShotRequest): Promise<ScreenShotAnswer> {
   const { filePath, bufferData } = await getScreenShot(
-    { page: pageToCapture(call, options) },
+    { page: findPageToCapture(call, options) },
     options as object,
   );
   const base64 = Buffer.from(bufferData).toString('base64');
   return { filePath, bufferData, isScreenShotSuccess: 0, base64 };
 }
 
-function pageToCapture({ window, views }: RoomCall, options: ScreenShotRequest): Page {
+function findPageToCapture({ window, views }: RoomCall, options: ScreenShotRequest): Page {
   if (options.containerType === TargetType.BW) return window.page;
   const page = views.getBrowserViewPageContents({ id: options.containerId, name: options.containerName });
   if (!page) throw new Error('无法确定截图区域：既没有指定rect参数，也无法获取窗口边界信息');

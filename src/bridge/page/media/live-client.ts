@@ -37,9 +37,9 @@ class LivePlayer extends PlayerEngine {
       onBegun: media => this.show(media),
       onInterrupted: ({ code, reason }) => {
         // The page isn't told again when a retry fails with the same code.
-        const isNews = this.hasShown || code !== this.lastCode;
+        const isNews = this.hasEmittedFirstVideo || code !== this.lastCode;
         this.lastCode = code;
-        this.awaitPicture();
+        this.expectFirstPicture();
         // Tries the next address, if the page has named several.
         this.addresses.push(this.addresses.shift()!);
         if (!isNews) return;

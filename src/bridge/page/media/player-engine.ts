@@ -62,7 +62,7 @@ export class PlayerEngine {
    * pages need it to return to their position.
    */
   private hasDrawn = false;
-  protected hasShown = false;
+  protected hasEmittedFirstVideo = false;
   /** The second of the recording at which the browser failed last, and when that was, in milliseconds. */
   private lastErrorPosition = Number.NEGATIVE_INFINITY;
   private lastErrorTime = 0;
@@ -87,7 +87,7 @@ export class PlayerEngine {
   on(event: PlayerEvent | (string & {}), handler: Handler): void {
     this.handlers.set(event, [...(this.handlers.get(event) ?? []), handler]);
     // Pages may register for this event long after it has happened.
-    if (event === 'onFirstVideo' && this.hasShown) handler();
+    if (event === 'onFirstVideo' && this.hasEmittedFirstVideo) handler();
   }
 
   protected emit(event: PlayerEvent, ...values: unknown[]): void {
@@ -118,17 +118,17 @@ export class PlayerEngine {
       () => this.emit('onCurrentPosition', this.getCurrentPosition()),
       current_pos_interval,
     );
-    this.awaitPicture();
+    this.expectFirstPicture();
     this.status = PlayerStatus.PLAYING;
     await this.open(start_pos);
     return 0;
   }
 
   /** From now on, the next picture counts as the first one. */
-  protected awaitPicture(): void {
+  protected expectFirstPicture(): void {
     this.isPrepared = false;
     this.hasDrawn = false;
-    this.hasShown = false;
+    this.hasEmittedFirstVideo = false;
     this.followFrames();
   }
 
@@ -239,8 +239,8 @@ export class PlayerEngine {
 
   private handleFirstPicture(): void {
     this.hasDrawn = true;
-    if (this.hasShown || !this.isPrepared || this.status === PlayerStatus.IDLE) return;
-    this.hasShown = true;
+    if (this.hasEmittedFirstVideo || !this.isPrepared || this.status === PlayerStatus.IDLE) return;
+    this.hasEmittedFirstVideo = true;
     this.emit('onFirstVideo');
   }
 

@@ -115,7 +115,7 @@ export class SegmentFeed {
         this.endStream(source, buffer);
         this.skipGap();
         await new Promise<void>(resolve => (this.wake = resolve));
-        if (this.isCurrent(source)) await this.removeDistant(buffer);
+        if (this.isCurrent(source)) await this.removeDistantSegments(buffer);
       }
     }
   }
@@ -218,7 +218,7 @@ export class SegmentFeed {
     );
   }
 
-  private async removeDistant(buffer: SourceBuffer): Promise<void> {
+  private async removeDistantSegments(buffer: SourceBuffer): Promise<void> {
     const { currentTime } = this.video;
     for (const index of this.loadedIndexes) {
       const { start, end } = this.segments[index]!;

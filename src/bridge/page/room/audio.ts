@@ -56,7 +56,7 @@ export function createAudioMethods(host: AudioHost) {
     }
   };
 
-  const askRoomInMeeting =
+  const withMeetingMode =
     (name: 'startAudio' | 'closeAudio', method: AudioMethod): AudioMethod =>
     (params, cb) => {
       if (!host.isMeeting()) return method(params, cb);
@@ -131,8 +131,8 @@ export function createAudioMethods(host: AudioHost) {
     };
 
   return {
-    startAudio: withPromise(askRoomInMeeting('startAudio', withErrorRecord('startAudio', startAudio))),
-    closeAudio: withPromise(askRoomInMeeting('closeAudio', withErrorRecord('closeAudio', closeAudio))),
+    startAudio: withPromise(withMeetingMode('startAudio', withErrorRecord('startAudio', startAudio))),
+    closeAudio: withPromise(withMeetingMode('closeAudio', withErrorRecord('closeAudio', closeAudio))),
     pauseAudio: withPromise(createSoundMethod('pauseAudio', audio => audio.pause())),
     resumeAudio: withPromise(createSoundMethod('resumeAudio', resume)),
     seekAudio: withPromise(

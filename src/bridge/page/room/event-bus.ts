@@ -47,7 +47,7 @@ export class IpcFunc {
     };
     if (reply) {
       const channel = `EV2EmitReturnData_${eventName}_${__containerId__}_${this.replyChannelCount++}`;
-      this.awaitReplies(channel, reply);
+      this.listenForReplies(channel, reply);
       options._callback = { channel };
     }
     try {
@@ -71,7 +71,7 @@ export class IpcFunc {
     });
   }
 
-  private awaitReplies(channel: string, reply: Reply): void {
+  private listenForReplies(channel: string, reply: Reply): void {
     let isFirst = true;
     const unsubscribe = this.on(channel, data => {
       if (isFirst) setTimeout(unsubscribe, REPLY_WINDOW_MS);

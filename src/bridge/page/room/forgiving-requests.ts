@@ -66,7 +66,7 @@ export const createFileReader =
     });
 
 /** Logs a page's request, and the data that the page gets. */
-export function logForm({ url, params }: ProxiedForm, data: unknown): void {
+export function logFormRequest({ url, params }: ProxiedForm, data: unknown): void {
   const lines = [
     `httpRequst代理请求-url:${url}`,
     `httpRequst代理请求-params:${JSON.stringify(params)}`,
@@ -83,7 +83,7 @@ export function createForgivingRequests(room: Pick<TypedPort<typeof roomRequests
     httpRequst: (options: ProxiedForm) =>
       requestWithFallback('httpRequst代理请求失败', undefined, async () => {
         const data = await dataOf(request('EV2HttpRequest', options));
-        logForm(options, data);
+        logFormRequest(options, data);
         return data;
       }),
     core_httpRequest: createProxyRequest(options => request('EV2CoreHttpRequest', options)),

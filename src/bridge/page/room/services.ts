@@ -32,7 +32,7 @@ function createChannel(port: NamedPort, channel: keyof typeof namedRequests) {
 }
 
 /** Makes methods that each send one request. */
-const createCaller =
+const createMethodFactory =
   <Requests>({ send }: ReturnType<typeof createChannel>) =>
   <Name extends keyof Requests & string>(name: Name) =>
   (...args: Requests[Name] extends (...args: infer Args) => unknown ? Args : never) =>
@@ -42,7 +42,7 @@ const createCaller =
 
 export function createSystem(port: NamedPort & TypedPort<typeof roomMessages>) {
   const channel = createChannel(port, 'system');
-  const call = createCaller<SystemRequests>(channel);
+  const createMethod = createMethodFactory<SystemRequests>(channel);
   let hasSubscribedToLock = false;
   return {
     ...channel,
@@ -52,23 +52,23 @@ export function createSystem(port: NamedPort & TypedPort<typeof roomMessages>) {
       hasSubscribedToLock = true;
       if (typeof listener === 'function') port.on('EV2SystemLock', listener);
     },
-    getVolume: call('EV2GetVolume'),
-    setVolume: call('EV2SetVolume'),
-    getNetwork: call('EV2GetNetwork'),
-    getAppInfo: call('EV2GetAppInfo'),
-    getCpuUsage: call('EV2GetCpuUsage'),
+    getVolume: createMethod('EV2GetVolume'),
+    setVolume: createMethod('EV2SetVolume'),
+    getNetwork: createMethod('EV2GetNetwork'),
+    getAppInfo: createMethod('EV2GetAppInfo'),
+    getCpuUsage: createMethod('EV2GetCpuUsage'),
   };
 }
 
 export function createMonitor(port: NamedPort) {
   const channel = createChannel(port, 'monitor');
-  const call = createCaller<MonitorRequests>(channel);
-  const markPerfLog = call('EV2MarkPerfLog');
+  const createMethod = createMethodFactory<MonitorRequests>(channel);
+  const markPerfLog = createMethod('EV2MarkPerfLog');
   return {
     ...channel,
-    nodePlayerError: call('EV2NodePlayerError'),
-    nodePlayerUbs: call('EV2NodePlayerUbs'),
-    getSimpleLog: call('EV2GetSimpleLog'),
+    nodePlayerError: createMethod('EV2NodePlayerError'),
+    nodePlayerUbs: createMethod('EV2NodePlayerUbs'),
+    getSimpleLog: createMethod('EV2GetSimpleLog'),
     markPerfLog: (extMsg?: string) => markPerfLog({ extMsg }),
   };
 }
