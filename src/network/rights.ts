@@ -15,9 +15,9 @@ import { isLessonFile, isReplaceableLessonPath, isWritableLessonFile } from './r
 import {
   isClassEntry,
   isClassState,
+  isLessonEvent,
+  isLessonState,
   isLessonsEntry,
-  isLessonsEvent,
-  isLessonsState,
 } from './rights/lesson-names';
 import { isAllowedForCourseware, isPublicAddress } from './rights/nearby';
 import {
@@ -68,9 +68,9 @@ const COURSEWARE_RIGHTS: Rights = {
   replaces: isReplaceableLessonPath,
   fetches: isAllowedForCourseware,
   signsIn: address => isOnlinePage(String(address)),
-  remembers: isLessonsState,
+  remembers: isLessonState,
   stores: isLessonsEntry,
-  announces: isLessonsEvent,
+  announces: isLessonEvent,
 };
 /** A classroom says which class this is, and runs it. */
 const CLASSROOM_RIGHTS: Rights = {
@@ -101,7 +101,7 @@ const coursewareViews = new WeakSet<Page>();
  * Whether courseware has opened this view, or was shown in it before. What the view shows now has no more rights than
  * courseware, since courseware may have navigated it there.
  */
-export const isCoursewaresView = (page: Page): boolean => coursewareViews.has(page);
+export const isCoursewareView = (page: Page): boolean => coursewareViews.has(page);
 
 /** Whether the page is on the disk, where downloaded classrooms and courseware are. */
 const isOnDisk = (address: string) => /^(file|qelliveprotocol):/i.test(address);

@@ -1,13 +1,13 @@
 /** What pages keep in the client's persisted store. */
 import { localData } from '../../base/store/local-data';
-import { isClientsEntry } from '../../network/rights/lesson-names';
+import { isClientEntry } from '../../network/rights/lesson-names';
 import { LocalDataKey } from '../../vocabulary';
 import type { DacetClientListenMethod } from '../../vocabulary/first-generation';
 import { readRecord } from './page-call';
 
 /** False for the names of the client's own entries, which a page's file must not replace. */
 const isPageFileName = (name: unknown): name is string =>
-  typeof name === 'string' && name !== '' && !isClientsEntry(name);
+  typeof name === 'string' && name !== '' && !isClientEntry(name);
 
 /** Reads, writes or deletes a page's file, which is an entry of the store. Returns the answer for the page, if any. */
 export function handlePageFileRequest(argument: unknown): [DacetClientListenMethod, unknown] | undefined {

@@ -9,7 +9,7 @@
 import { siteOf } from '../../base/http/service-sites';
 import { pageUrlsOf, showsPage } from '../../shell/network/frame-pages';
 import type { RequestDetails } from '../../shell/types';
-import { isCoursewaresView, RIGHTS, roleOf, roleOfFrame } from '../rights';
+import { isCoursewareView, RIGHTS, roleOf, roleOfFrame } from '../rights';
 import { isAllowedForCourseware, isPublicAddress, isUnverifiedHost } from '../rights/nearby';
 import { isClientPage, isFetchedPage, isServiceAddress, originOf } from '../rights/service-pages';
 import { isDocumentRequest } from './request-kinds';
@@ -21,7 +21,7 @@ export function mayFetch(request: PageRequest): boolean {
   const { url, page, frame } = request;
   // Courseware can take pictures of its views, and can have a dialog of the client show any picture. So both may
   // request only what courseware may.
-  if ((isForCoursewaresView(request) || isClientPage(frame?.url ?? '')) && !isAllowedForCourseware(url))
+  if ((isForCoursewareView(request) || isClientPage(frame?.url ?? '')) && !isAllowedForCourseware(url))
     return false;
   // The engine doesn't report where a worker's connection goes, and the name may resolve to a program nearby after it was
   // looked up.
@@ -41,8 +41,8 @@ export function mayFetch(request: PageRequest): boolean {
 }
 
 /** Whether the request loads the page of a view that courseware has opened or was shown in. */
-const isForCoursewaresView = ({ page, resourceType }: PageRequest): boolean =>
-  page !== null && resourceType === 'mainFrame' && isCoursewaresView(page);
+const isForCoursewareView = ({ page, resourceType }: PageRequest): boolean =>
+  page !== null && resourceType === 'mainFrame' && isCoursewareView(page);
 
 /**
  * Whether the host's name has to be looked up, since it may lead to a program nearby. Only plain http needs that: over
@@ -51,7 +51,7 @@ const isForCoursewaresView = ({ page, resourceType }: PageRequest): boolean =>
 export const needsLookUp = (request: PageRequest): boolean =>
   request.frame !== null &&
   isUnverifiedHost(request.url) &&
-  (isForCoursewaresView(request) || roleOfFrame(...pagesBehind(request)) !== 'guest');
+  (isForCoursewareView(request) || roleOfFrame(...pagesBehind(request)) !== 'guest');
 
 /** Whether a stranger's page makes this request to the service, or to the site of another stranger. */
 export const isSentWithoutCookies = (request: PageRequest): boolean =>

@@ -17,7 +17,7 @@ import {
 } from '../../vocabulary';
 
 /** Entries of the store. */
-const CLIENTS_ENTRIES = new Set<string>([
+const CLIENT_ENTRIES = new Set<string>([
   ...Object.values(LocalDataKey),
   ...Object.values(FILE_DIR),
   CloudRulesKey.CloudRules,
@@ -37,25 +37,25 @@ const SHARED_ENTRIES = new Set<string>([
 /** "a.b" is member b of entry a. */
 const entryOf = (key: unknown) => String(key).split('.', 1)[0]!;
 
-export function isClientsEntry(key: unknown): boolean {
+export function isClientEntry(key: unknown): boolean {
   const entry = entryOf(key);
   const name = entry.replace(COMMONDATA_CACHE_PREFIX, '');
   const isOfClass = name !== entry && isClassField(name);
-  return isOfClass || CLIENTS_ENTRIES.has(name) || name.startsWith(LocalDataKey.LCS_CONNECT_ID_PREFIX);
+  return isOfClass || CLIENT_ENTRIES.has(name) || name.startsWith(LocalDataKey.LCS_CONNECT_ID_PREFIX);
 }
 export const isLessonsEntry = (key: unknown): boolean =>
-  SHARED_ENTRIES.has(entryOf(key)) || !isClientsEntry(key);
+  SHARED_ENTRIES.has(entryOf(key)) || !isClientEntry(key);
 export const isClassEntry = (key: unknown): boolean =>
   isLessonsEntry(key) || entryOf(key).startsWith(COMMONDATA_CACHE_PREFIX);
 
 /** In memory. Older pages know some keys by other names. */
 const memoryKeyOf = (key: unknown) => stateKeyOf(String(key));
-const CLIENTS_STATES = /^(user|app|home|room|performance)\./;
+const CLIENT_STATES = /^(user|app|home|room|performance)\./;
 
-export const isLessonsState = (key: unknown): boolean =>
-  memoryKeyOf(key) === STATE.APP.PLAYER_PIDS || !CLIENTS_STATES.test(memoryKeyOf(key));
+export const isLessonState = (key: unknown): boolean =>
+  memoryKeyOf(key) === STATE.APP.PLAYER_PIDS || !CLIENT_STATES.test(memoryKeyOf(key));
 export const isClassState = (key: unknown): boolean =>
-  isLessonsState(key) || /^(room|app\.time)\./.test(memoryKeyOf(key));
+  isLessonState(key) || /^(room|app\.time)\./.test(memoryKeyOf(key));
 
 /** Events by which the client and the classroom run the lesson: signals, questions, the place in the film, the way out. */
 const CLASS_EVENTS = new Set<string>([
@@ -79,5 +79,5 @@ const SHARED_EVENTS = new Set<string>([
   AISignalPlayerIpcEvent.AI_GET_VIDEO_THUMBNAIL,
   ContainerManagerIpcEvent.ENSURE_CLOSE,
 ]);
-export const isLessonsEvent = (name: unknown): boolean =>
+export const isLessonEvent = (name: unknown): boolean =>
   SHARED_EVENTS.has(String(name)) || !CLASS_EVENTS.has(String(name));
