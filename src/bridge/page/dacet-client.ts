@@ -5,7 +5,7 @@ import { createBeforeClassViews } from './before-class-views';
 import { createHostWindow, type HostWindow } from './current-window';
 import { type ContainerIdentity, DacetClientEmitOn, TO_MAIN_PROCESS } from './emit-on';
 import { createFileManager } from './file-manager';
-import { type DownloadReply, LessonDownloadRequests } from './lesson-download-requests';
+import { type DownloadCallback, LessonDownloadRequests } from './lesson-download-requests';
 import { createMediaDevices } from './media/media-devices';
 import { type CallV3, createCallV3, createFirstGenerationMethods, type PageMethods } from './page-methods';
 import { createPageStore, type PageStore } from './page-store';
@@ -91,8 +91,8 @@ export class DacetClient implements ClientIdentity {
 
   /** A function as last argument gets the first answer, if the answer's name is "Re" plus the method's name. */
   invokeMethodV2(name: string, ...args: unknown[]): void {
-    const reply = typeof args.at(-1) === 'function' ? (args.pop() as Listener) : undefined;
-    if (reply && this.methods[name]) this.once(`Re${name}`, reply);
+    const onReply = typeof args.at(-1) === 'function' ? (args.pop() as Listener) : undefined;
+    if (onReply && this.methods[name]) this.once(`Re${name}`, onReply);
     this.invokeMethod(name, ...args);
   }
 
@@ -130,21 +130,21 @@ function createDownloadManagerClass(bus: DacetClientEmitOn): new () => object {
       { retriesByDefault: false, keepsRequestId: false },
     );
 
-    async startDownload(data: { id?: unknown }, reply?: DownloadReply): Promise<void> {
+    async startDownload(data: { id?: unknown }, onReply?: DownloadCallback): Promise<void> {
       if (!data?.id) throw new Error('not found id');
       console.log('startDownload', JSON.stringify(data));
-      this.downloads.start(data, reply);
+      this.downloads.start(data, onReply);
     }
 
-    async stopDownload(id: unknown, reply?: DownloadReply): Promise<void> {
+    async stopDownload(id: unknown, onReply?: DownloadCallback): Promise<void> {
       console.log('LectureDownloadManager stopDownload', id);
       if (typeof id !== 'string') throw new Error('Stopping download ID not found');
-      this.downloads.stop(id, reply);
+      this.downloads.stop(id, onReply);
     }
 
-    async downloadNotes(data: Record<string, unknown>, reply?: DownloadReply): Promise<void> {
+    async downloadNotes(data: Record<string, unknown>, onReply?: DownloadCallback): Promise<void> {
       console.log('downloadNotes', JSON.stringify(data));
-      this.downloads.downloadNotes(data, reply);
+      this.downloads.downloadNotes(data, onReply);
     }
   };
 }

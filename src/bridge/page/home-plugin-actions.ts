@@ -7,7 +7,7 @@ import type { PagePort } from '../../shell/page';
 import { BV_NAME, H5_PLUGIN_ACTION } from '../../vocabulary/before-class-views';
 import type { PageEventsCenter } from './events-center';
 import { type ActionCallback, type PluginAction, runPluginAction } from './plugin-relay';
-import { createUniqueMoment } from './unique-moment';
+import { createUniqueTimestamp } from './unique-moment';
 
 type Events = Pick<PageEventsCenter['operations'], 'on' | 'off' | 'emitTo'>;
 
@@ -47,7 +47,7 @@ export function sendPluginAction(
   isAnsweredOnce = true,
 ): void {
   // The key ends with the page's id, because two pages may ask for the same action in the same millisecond.
-  const cbKey = `${action}_${createUniqueMoment()}${pageId}`;
+  const cbKey = `${action}_${createUniqueTimestamp()}${pageId}`;
   if (typeof callback === 'function') {
     const onReturn = (answer: H5PluginActionReturn) => {
       if (answer?.cbKey !== cbKey) return;

@@ -12,8 +12,8 @@ import {
 } from '../../vocabulary/first-generation';
 import { createBeforeClassViews } from './before-class-views';
 import { createHostWindow } from './current-window';
-import type { FileRecord, FileReply } from './file-manager';
-import { type DownloadReply, LessonDownloadRequests } from './lesson-download-requests';
+import type { FileCallback, FileRecord } from './file-manager';
+import { type DownloadCallback, LessonDownloadRequests } from './lesson-download-requests';
 import { createMediaDevices } from './media/media-devices';
 import { createCallV3 } from './page-methods';
 import { createPageStore } from './page-store';
@@ -37,11 +37,11 @@ export function createContextBridgeAdapter(port: PagePort) {
     currentWindow: { on: currentWindow.on },
     ...createEvents(port),
     invokeMethod(name: string, ...args: unknown[]): void {
-      const reply = args.at(-1);
-      const hasReply = typeof reply === 'function';
+      const onReply = args.at(-1);
+      const hasCallback = typeof onReply === 'function';
       const channel = encryptInvokeMethod(name);
-      if (hasReply) listenOnce(port, channel, payload => reply(payload));
-      port.send(channel, [...(hasReply ? args.slice(0, -1) : args), { callback: hasReply }]);
+      if (hasCallback) listenOnce(port, channel, payload => onReply(payload));
+      port.send(channel, [...(hasCallback ? args.slice(0, -1) : args), { callback: hasCallback }]);
     },
     invokeMethodV2(name: string, ...args: unknown[]): void {
       port.send(encryptInvokeMethod(name), typeof args.at(-1) === 'function' ? args.slice(0, -1) : args);
@@ -77,23 +77,23 @@ function listenOnce(port: Pick<PagePort, 'on'>, channel: string, listener: Liste
   });
 }
 
-type IsolatedFileOperation = (params?: FileRecord, reply?: FileReply) => Promise<unknown> | undefined;
+type IsolatedFileOperation = (params?: FileRecord, onReply?: FileCallback) => Promise<unknown> | undefined;
 
-/** A reply function gets the answer; without one it is the result of the promise. */
+/** `onReply` gets the answer; without it, the answer is the result of the promise. */
 function createIsolatedFileManager(port: Pick<PagePort, 'on' | 'request'>) {
   const createOperation =
     (method: FILE_METHOD): IsolatedFileOperation =>
-    (params, reply) => {
+    (params, onReply) => {
       const channel = encryptFileManagerMethod(method);
-      const hasReply = typeof reply === 'function';
+      const hasCallback = typeof onReply === 'function';
       const pendingAnswer = port.request(channel, { params, callback: false }).catch(error => {
         console.error(channel, error);
         throw error;
       });
-      if (!hasReply) return pendingAnswer;
+      if (!hasCallback) return pendingAnswer;
       // An error in the page's own function isn't caught, so that it is reported like any other error of the page.
       void pendingAnswer.then(
-        answer => reply(answer as FileRecord),
+        answer => onReply(answer as FileRecord),
         () => {},
       );
       return undefined;
@@ -115,9 +115,10 @@ function createIsolatedDownloads(port: Pick<PagePort, 'send' | 'on'>) {
     { retriesByDefault: true, keepsRequestId: true },
   );
   return {
-    startDownload: (params: Record<string, unknown>, reply?: DownloadReply) => downloads.start(params, reply),
-    stopDownload: (id: unknown, reply?: DownloadReply) => downloads.stop(id, reply),
-    downloadNotes: (params: Record<string, unknown>, reply?: DownloadReply) =>
-      downloads.downloadNotes(params, reply),
+    startDownload: (params: Record<string, unknown>, onReply?: DownloadCallback) =>
+      downloads.start(params, onReply),
+    stopDownload: (id: unknown, onReply?: DownloadCallback) => downloads.stop(id, onReply),
+    downloadNotes: (params: Record<string, unknown>, onReply?: DownloadCallback) =>
+      downloads.downloadNotes(params, onReply),
   };
 }

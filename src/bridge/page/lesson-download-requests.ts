@@ -9,10 +9,10 @@ import {
   LectureDownloadType,
 } from '../../vocabulary/downloaded-lessons';
 import type { LectureDownloadMethod } from '../../vocabulary/first-generation';
-import { createUniqueMoment } from './unique-moment';
+import { createUniqueTimestamp } from './unique-moment';
 
 export type DownloadRecord = Record<string, unknown> & { code?: number; id?: unknown; _nid?: unknown };
-export type DownloadReply = (record: DownloadRecord) => unknown;
+export type DownloadCallback = (record: DownloadRecord) => unknown;
 type DownloadParams = Record<string, unknown> & { id?: unknown };
 
 /** What the main process tells about downloads. */
@@ -49,7 +49,7 @@ interface StartedDownload {
 
 export class LessonDownloadRequests {
   private readonly startedDownloads = new Map<string, StartedDownload>();
-  private readonly replies = new Map<string, DownloadReply>();
+  private readonly callbacks = new Map<string, DownloadCallback>();
   /** Pauses that the client hasn't confirmed yet. */
   private readonly unconfirmedPauses = new Set<string>();
   private isListening = false;
@@ -59,30 +59,30 @@ export class LessonDownloadRequests {
     private readonly options: DownloadOptions,
   ) {}
 
-  /** `reply` hears every progress and result of the download. */
-  start(params: DownloadParams, reply?: DownloadReply): void {
+  /** `onReply` hears every progress and result of the download. */
+  start(params: DownloadParams, onReply?: DownloadCallback): void {
     this.startedDownloads.set(String(params.id), { params, restartCount: 0, hasBegun: false });
     // An earlier pause may not be confirmed yet. Its callback is called below, because a confirmation that comes later
     // says nothing about this start.
-    const onPaused = this.replies.get(`stop_${params.id}`);
-    this.replies.delete(`stop_${params.id}`);
-    this.registerReply(`download_${params.id}`, reply);
+    const onPaused = this.callbacks.get(`stop_${params.id}`);
+    this.callbacks.delete(`stop_${params.id}`);
+    this.registerCallback(`download_${params.id}`, onReply);
     this.transport.send('startDownload', { ...params });
     if (this.unconfirmedPauses.delete(String(params.id)))
       onPaused?.({ code: ILectureDownloadCodeNo.SUCCESS, id: params.id });
   }
 
-  stop(id: unknown, reply?: DownloadReply): void {
+  stop(id: unknown, onReply?: DownloadCallback): void {
     // The client doesn't confirm the pause of a lesson that still waits in the queue.
     if (this.startedDownloads.get(String(id))?.hasBegun !== false) this.unconfirmedPauses.add(String(id));
     this.startedDownloads.delete(String(id));
-    this.registerReply(`stop_${id}`, reply);
+    this.registerCallback(`stop_${id}`, onReply);
     this.transport.send('stopDownload', { id });
   }
 
-  downloadNotes(params: Record<string, unknown>, reply?: DownloadReply): void {
-    const nid = String(createUniqueMoment());
-    this.registerReply(`normal_${nid}`, reply);
+  downloadNotes(params: Record<string, unknown>, onReply?: DownloadCallback): void {
+    const nid = String(createUniqueTimestamp());
+    this.registerCallback(`normal_${nid}`, onReply);
     this.transport.send('downloadNotes', { _nid: nid, ...params });
   }
 
@@ -94,8 +94,8 @@ export class LessonDownloadRequests {
     });
   }
 
-  private registerReply(key: string, reply: DownloadReply | undefined): void {
-    if (reply) this.replies.set(key, reply);
+  private registerCallback(key: string, onReply: DownloadCallback | undefined): void {
+    if (onReply) this.callbacks.set(key, onReply);
     this.listen();
   }
 
@@ -106,15 +106,15 @@ export class LessonDownloadRequests {
     if (subEvent === IInnerDownloadChannel.JSAPI_SUB_PROGRESS_RECALL) this.handleProgress(record.id);
     // A lesson may also end before it is paused.
     else this.unconfirmedPauses.delete(String(key));
-    const reply =
+    const onReply =
       subEvent === IInnerDownloadChannel.JSAPI_SUB_STOP_RECALL
-        ? this.replies.get(`stop_${key}`)
-        : (this.replies.get(`download_${key}`) ?? this.replies.get(`normal_${key}`));
-    if (!reply) return;
+        ? this.callbacks.get(`stop_${key}`)
+        : (this.callbacks.get(`download_${key}`) ?? this.callbacks.get(`normal_${key}`));
+    if (!onReply) return;
     if (!this.options.keepsRequestId) delete record._nid;
     const mayRetry = openCdnRetry ?? this.options.retriesByDefault;
     if (record.code === ILectureDownloadCodeNo.Failed && mayRetry && this.restart(record.id)) return;
-    await reply(record);
+    await onReply(record);
   }
 
   /**

@@ -4,7 +4,7 @@ import { OSKAL_KEY } from '../../vocabulary/switches';
 import type { PageMethods } from './page-methods';
 import type { PageStore } from './page-store';
 import { toTypedPort } from './typed-port';
-import { createUniqueMoment } from './unique-moment';
+import { createUniqueTimestamp } from './unique-moment';
 
 export type BridgeVersion = 'v1' | 'v2';
 type Messages = typeof preDownloadMessages;
@@ -22,7 +22,7 @@ export function injectPreDownload(
 ): void {
   const port = toTypedPort<Table>(pagePort);
   const startChannel = `${version}_startPreDownload` as const;
-  methods.startPreDownload ??= (lectureConfig, reply) => {
+  methods.startPreDownload ??= (lectureConfig, onReply) => {
     const optimizations = store.get(`OSKAL_CONFIG.${OSKAL_KEY.ZOZODAD_OPTIMIZE}`) as
       | { preDownload?: unknown }
       | undefined;
@@ -33,9 +33,9 @@ export function injectPreDownload(
     console.log('start preDownload', lectureConfig);
     const unsubscribe = port.on(startChannel, result => {
       unsubscribe();
-      if (typeof reply === 'function') reply(result);
+      if (typeof onReply === 'function') onReply(result);
     });
-    port.send(startChannel, { lectureConfig, uuid: createUniqueMoment(), __cbEvent: startChannel });
+    port.send(startChannel, { lectureConfig, uuid: createUniqueTimestamp(), __cbEvent: startChannel });
   };
   methods.stopPreDownload ??= id => port.send(`${version}_stopPreDownload`, id);
 }

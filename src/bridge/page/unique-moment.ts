@@ -1,7 +1,7 @@
-let lastMoment = 0;
+let lastTimestamp = 0;
 
 /** The time in milliseconds, never the same twice in one page: calls in one millisecond still get their own answers. */
-export function createUniqueMoment(): number {
-  lastMoment = Math.max(Date.now(), lastMoment + 1);
-  return lastMoment;
+export function createUniqueTimestamp(): number {
+  lastTimestamp = Math.max(Date.now(), lastTimestamp + 1);
+  return lastTimestamp;
 }

@@ -13,15 +13,15 @@ import { BvSignalManager, BvSignalPlayer } from '../page/room/signal-proxies';
 import { toTypedPort } from '../page/typed-port';
 
 const { send } = toTypedPort<typeof containerMessages>(port);
-const requestTo = (name: string) => (params?: Transferable) =>
+const createRequestMethod = (name: string) => (params?: Transferable) =>
   port.request(`shellContainerExample/${name}`, params);
 
 const BaseCasePageBridge = {
-  test: requestTo('test'),
-  addContainer: requestTo('addContainer'),
-  handleSignal: requestTo('handleSignal'),
-  containerStart: requestTo('containerStart'),
-  openTestProtocol: requestTo('openTestProtocol'),
+  test: createRequestMethod('test'),
+  addContainer: createRequestMethod('addContainer'),
+  handleSignal: createRequestMethod('handleSignal'),
+  containerStart: createRequestMethod('containerStart'),
+  openTestProtocol: createRequestMethod('openTestProtocol'),
   hookFinished: (report: HookReport) => send('hookFinished', report),
 };
 

@@ -14,14 +14,14 @@ export interface BusMember {
   readonly __container__: string;
   readonly __containerId__: number;
 }
-type Reply = (data: unknown) => void;
+type Callback = (data: unknown) => void;
 type Target = string | EmitTarget;
 /** If the sender of an event has asked for a reply, the data has a function that sends the reply. */
-type ReceivedData = { __callback__?: Reply };
+type ReceivedData = { __callback__?: Callback };
 // biome-ignore lint/suspicious/noExplicitAny: every event has its own data
 export type BusListener = (data: any, extInfo: Partial<EmitExtInfo>) => void;
 
-export const MAIN_PROCESS_OPTIONS: EmitTarget = { targetType: 'mainProcess' };
+export const TO_MAIN_PROCESS: EmitTarget = { targetType: 'mainProcess' };
 
 /** How long after the first reply the sender still gets further ones. */
 const REPLY_WINDOW_MS = 100;
@@ -36,18 +36,18 @@ export class IpcFunc {
     private readonly member: BusMember,
   ) {}
 
-  /** `emit(name, data)`, `(name, data, reply or target)` or `(name, data, reply, target)`; a text names a view. */
+  /** `emit(name, data)`, `(name, data, onReply or target)` or `(name, data, onReply, target)`; a text names a view. */
   emit(eventName: string, data?: unknown, ...replyAndTarget: unknown[]): void {
-    const { reply, target } = parseReplyAndTarget(replyAndTarget);
+    const { onReply, target } = parseReplyAndTarget(replyAndTarget);
     const { __container__, __containerId__ } = this.member;
     const options: RoomEmitEnvelope['options'] = {
       ...(typeof target === 'string' ? { targetName: target } : target),
       _sourceID: __containerId__,
       _sourceContainer: __container__,
     };
-    if (reply) {
+    if (onReply) {
       const channel = `EV2EmitReturnData_${eventName}_${__containerId__}_${this.replyChannelCount++}`;
-      this.listenForReplies(channel, reply);
+      this.listenForReplies(channel, onReply);
       options._callback = { channel };
     }
     try {
@@ -71,12 +71,12 @@ export class IpcFunc {
     });
   }
 
-  private listenForReplies(channel: string, reply: Reply): void {
+  private listenForReplies(channel: string, onReply: Callback): void {
     let isFirst = true;
     const unsubscribe = this.on(channel, data => {
       if (isFirst) setTimeout(unsubscribe, REPLY_WINDOW_MS);
       isFirst = false;
-      reply(data);
+      onReply(data);
     });
   }
 
@@ -88,9 +88,9 @@ export class IpcFunc {
   }
 }
 
-function parseReplyAndTarget(args: unknown[]): { reply?: Reply; target?: Target } {
-  const [first, second] = args as [Reply & Target, Target];
-  const reply = typeof first === 'function' && args.length <= 2 ? first : undefined;
-  if (args.length === 2) return { reply, target: second };
-  return reply ? { reply } : { target: first };
+function parseReplyAndTarget(args: unknown[]): { onReply?: Callback; target?: Target } {
+  const [first, second] = args as [Callback & Target, Target];
+  const onReply = typeof first === 'function' && args.length <= 2 ? first : undefined;
+  if (args.length === 2) return { onReply, target: second };
+  return onReply ? { onReply } : { target: first };
 }

@@ -6,7 +6,7 @@ import { messageOf } from '../../../base/tools/failures';
 import { IpcChannelEventName } from '../../../vocabulary/channels';
 import { BrowserViewNameAlias } from '../../../vocabulary/views';
 import { type ActionCallback, type PluginAction, runPluginAction } from '../plugin-relay';
-import { createUniqueMoment } from '../unique-moment';
+import { createUniqueTimestamp } from '../unique-moment';
 import type { IpcFunc } from './event-bus';
 
 interface PluginRequest {
@@ -74,7 +74,7 @@ export function hackH5PluginActionIfNotExist(client: PluginClient, page: PluginP
 
 function createSender({ invokeEmitOn: bus, __containerId__ }: PluginClient, viewName: string | undefined) {
   return (action: string, params: unknown, callback: ActionCallback | undefined) => {
-    const __cb = `${action}_${createUniqueMoment()}`;
+    const __cb = `${action}_${createUniqueTimestamp()}`;
     // An action may answer more than once: for a sound, when it begins and when it has ended.
     bus.on(__cb, result => {
       try {

@@ -5,7 +5,7 @@ import {
   SignalManagerIpcEvent,
   SignalPlayerIpcEvent,
 } from '../../../vocabulary/signals';
-import { type IpcFunc, MAIN_PROCESS_OPTIONS } from './event-bus';
+import { type IpcFunc, TO_MAIN_PROCESS } from './event-bus';
 
 interface BusClient {
   readonly invokeEmitOn: IpcFunc;
@@ -47,7 +47,7 @@ class PlayerRequests {
   constructor(protected readonly client: BusClient) {}
 
   protected send(event: string, data: unknown = {}): void {
-    this.client.invokeEmitOn.emit(event, data, MAIN_PROCESS_OPTIONS);
+    this.client.invokeEmitOn.emit(event, data, TO_MAIN_PROCESS);
   }
   protected request<Data>(event: string): Promise<Data> {
     return this.pendingAnswers.awaitAnswer(event, () => this.send(event));
@@ -166,7 +166,7 @@ export class BvSignalManager {
 
   private send(event: string, cbKey: number): void {
     const { __container__: containerType, __containerId__: containerID } = this.client;
-    this.client.invokeEmitOn.emit(event, { cbKey, containerType, containerID }, MAIN_PROCESS_OPTIONS);
+    this.client.invokeEmitOn.emit(event, { cbKey, containerType, containerID }, TO_MAIN_PROCESS);
   }
 }
 
@@ -197,7 +197,7 @@ export class BvContainerManager {
       this.client.invokeEmitOn.emit(
         ContainerManagerIpcEvent.ENSURE_CLOSE,
         { cbKey, data: options },
-        MAIN_PROCESS_OPTIONS,
+        TO_MAIN_PROCESS,
       );
     });
   };

@@ -7,13 +7,13 @@ import type {
   systemRequests,
 } from '../../../vocabulary/contracts/second-generation';
 import type { TypedPort } from '../typed-port';
-import { createUniqueMoment } from '../unique-moment';
+import { createUniqueTimestamp } from '../unique-moment';
 import type { IpcFunc } from './event-bus';
 
 // biome-ignore lint/suspicious/noExplicitAny: each stream has its own data
 type Listener = (data: any) => void;
 
-const TO_MAIN = { targetName: 'mainProcess' };
+const TO_MAIN_PROCESS = { targetName: 'mainProcess' };
 
 export function createStreams(
   streams: Pick<TypedPort<typeof roomMessages>, 'send' | 'on'>,
@@ -27,7 +27,7 @@ export function createStreams(
   /** Returns the function that stops the download. */
   const createDownloadMethod =
     (channel: 'EV2Courseware2' | 'EV2CoursewareAI') => async (data: unknown, listener: Listener) => {
-      const uuid = createUniqueMoment();
+      const uuid = createUniqueTimestamp();
       streams.send(channel, { data, uuid });
       listen(channel, listener);
       return () => streams.send(channel, { action: 'stop', uuid });
@@ -66,10 +66,10 @@ export function createStreams(
     /** Hears the messages of the running lesson. The listener may answer them; `lectureRenderUpdate` sends others. */
     lectureUpdate(listener: (data: unknown, reply: (data: unknown) => void) => void): void {
       bus.onClient('MainUpdate2RoomRender', data =>
-        listener(data, reply => bus.emit('RoomRenderUpdate2Main', reply, TO_MAIN)),
+        listener(data, answer => bus.emit('RoomRenderUpdate2Main', answer, TO_MAIN_PROCESS)),
       );
     },
-    lectureRenderUpdate: (data: unknown) => bus.emit('RoomRenderUpdate2Main', data, TO_MAIN),
+    lectureRenderUpdate: (data: unknown) => bus.emit('RoomRenderUpdate2Main', data, TO_MAIN_PROCESS),
 
     hookFinished(report: HookReport): void {
       ignoreFailure(room.request('hookFinished', report));
