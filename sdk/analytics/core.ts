@@ -1,6 +1,6 @@
 import { statsConsole } from './console';
 import { StatsLogger } from './logger';
-import { isAutomatic } from './page-globals';
+import { startsAutomatically } from './page-globals';
 import type { WebPlatform } from './platform/web-platform';
 import { ReadyGate } from './ready-gate';
 import type { Fields } from './records';
@@ -52,7 +52,7 @@ export class StatsCore {
     });
     if (this.config.zpID) void this.composer.update();
     // On a page with `__bd_zpID` the published rules may name another collector, so `composer` opens the gate later.
-    if (!isAutomatic()) this.gate.init();
+    if (!startsAutomatically()) this.gate.init();
   }
 
   track({ name, ...otherFields }: TrackedEvent): void {

@@ -17,4 +17,4 @@ interface PageGlobals {
 export const page = globalThis as PageGlobals;
 
 /** True if the page names its project in `__bd_zpID`. Its own calls of `config` and `init` are then ignored. */
-export const isAutomatic = (): boolean => Boolean(page.__bd_zpID);
+export const startsAutomatically = (): boolean => Boolean(page.__bd_zpID);

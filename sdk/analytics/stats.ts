@@ -1,7 +1,7 @@
 import { recordOf } from '../native/record-of';
 import { attempt, statsConsole } from './console';
 import { StatsCore } from './core';
-import { isAutomatic, page } from './page-globals';
+import { page, startsAutomatically } from './page-globals';
 import type { NativeChannel } from './platform/native-log';
 import { WebPlatform } from './platform/web-platform';
 import { type Fields, hasValue, isRecord } from './records';
@@ -46,7 +46,7 @@ export class qelStats {
 
   /** Sets the project and other options. Ignored if the page names its project in `__bd_zpID`. */
   config(config: StatsConfig, isForced = false): void {
-    if (isAutomatic() && !isForced) {
+    if (startsAutomatically() && !isForced) {
       statsConsole.log('config配置失效，采用无感接入方式，读取配置');
       return;
     }
@@ -60,13 +60,13 @@ export class qelStats {
 
   /** Sets further options on a page that names its project in `__bd_zpID`. Ignored on other pages. */
   configAuto(config: StatsConfig): void {
-    if (isAutomatic()) this.config(config, true);
+    if (startsAutomatically()) this.config(config, true);
     else statsConsole.log('configAuto失效');
   }
 
   /** Starts counting; call `config` first. Ignored if the page names its project in `__bd_zpID`, which starts it. */
   init(isForced = false): void {
-    if (isAutomatic() && !isForced) {
+    if (startsAutomatically() && !isForced) {
       statsConsole.log('sdk原初始化方式失效，采用无感接入方式进行初始化');
       return;
     }
@@ -164,7 +164,7 @@ export class qelStats {
 
   private configure(config: StatsConfig): void {
     // Keeps the collector that the project's rules may have named already.
-    const publishedLogUrl = isAutomatic() ? this.cfg.logUrl : undefined;
+    const publishedLogUrl = startsAutomatically() ? this.cfg.logUrl : undefined;
     const logUrl = config.logUrl || publishedLogUrl || getCollectorUrl(config.env);
     Object.assign(this.cfg, config, { logUrl, logH5Flag: Boolean(config.logH5Flag ?? this.cfg.logH5Flag) });
     const { plat, zpID, ruleDomain = '' } = this.cfg;

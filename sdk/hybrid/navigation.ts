@@ -110,7 +110,7 @@ export const ableBack = (handler?: Handler): void =>
   send('webCacheForbidBack', { forbidBack: false }, handler);
 
 /** Sends the actions that leave a page. Unlike all others they reach the client without the page's key. */
-function leave(...steps: [action: string, data?: Data][]): void {
+function sendLeaveActions(...steps: [action: string, data?: Data][]): void {
   const sendAction = isMobile ? hybrid : production === UNKNOWN_PRODUCT ? undefined : findParentAction();
   if (!sendAction) reportMissingApp();
   for (const step of steps) sendAction?.(...step);
@@ -120,13 +120,13 @@ function leave(...steps: [action: string, data?: Data][]): void {
 export function goBack(options?: { exit?: boolean; noteach?: unknown }): void {
   const { exit, noteach } = options ?? {};
   const data = { finishPage: exit === true ? 1 : 0 };
-  if (noteach) leave(['exit', data]);
-  else leave(['webCacheFinishPage', data], ['closeWebCacheVc']);
+  if (noteach) sendLeaveActions(['exit', data]);
+  else sendLeaveActions(['webCacheFinishPage', data], ['closeWebCacheVc']);
 }
 
 /** Sets whether going back also closes the page itself, as `exit` does in `goBack`. Doesn't go back yet. */
 export const setBackMode = (finishesPage?: unknown): void =>
-  leave(['webCacheFinishPage', { finishPage: finishesPage ? 1 : 0 }]);
+  sendLeaveActions(['webCacheFinishPage', { finishPage: finishesPage ? 1 : 0 }]);
 
 const createRoomOpener =
   (method: string) =>

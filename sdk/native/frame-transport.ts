@@ -29,7 +29,7 @@ export function createFrameTransport({ nameReply, readAnswer }: FrameSettings): 
     let address = `${scheme}${action}?data=${encodeURIComponent(JSON.stringify(data))}`;
     if (handler) {
       const replyName = nameReply(action, createUniqueId(), replyCount++);
-      const onReply = awaitReply(replyName, handler);
+      const onReply = installReplyHandler(replyName, handler);
       address += `&__callback__=${replyName}`;
       if (isLocalOrigin) {
         frame.onload = event => {
@@ -43,7 +43,7 @@ export function createFrameTransport({ nameReply, readAnswer }: FrameSettings): 
   };
 }
 
-function awaitReply(name: string, handler: Handler): (reply: unknown) => void {
+function installReplyHandler(name: string, handler: Handler): (reply: unknown) => void {
   const onReply = (reply: unknown = '', ...rest: unknown[]) => {
     handler(reply, ...rest, name);
     if (handler.remove) handler.remove(name);

@@ -3,7 +3,7 @@ import { type Data, type Handler, readArguments } from '../native/reply';
 import { createClassNames, type WindowOptions } from './class-names';
 import type { Core } from './core';
 import type { Edition, ShareOptions, WindowButtons, WindowLook } from './edition';
-import { type Answer, createActionPromise, judge, type Outcome } from './result';
+import { type Answer, createActionPromise, type Outcome, outcomeOf } from './result';
 
 export type WindowConfig = WindowLook &
   WindowButtons & {
@@ -57,8 +57,8 @@ export function createActions(edition: Edition, core: Core) {
       const onReply: Handler = (reply: Answer) => {
         const { data } = reply ?? {};
         const button = findPressedButton(data);
-        if (!edition.handlesButtons) settle(judge(reply));
-        else if (!button) settle(judge(data));
+        if (!edition.handlesButtons) settle(outcomeOf(reply));
+        else if (!button) settle(outcomeOf(data));
         if (button === 'share') shareCallBack?.(data);
         if (button === 'back') dialogCallback?.(data);
       };
@@ -71,7 +71,7 @@ export function createActions(edition: Edition, core: Core) {
   const leaveWindow = edition.handlesButtons ? () => void goBack({ backWindow: 1 }) : undefined;
 
   function openBrowser(...args: [options?: Data | Handler, handler?: Handler]) {
-    return edition.judgesHybrid
+    return edition.hybridReturnsPromise
       ? actionWithOptions('core_openBrowser')(...args)
       : postMessageHybrid('core_openBrowser', args[0]);
   }

@@ -8,7 +8,7 @@ import { sendToParent } from '../native/parent-relay';
 import { type Data, type Handler, readArguments, type Transport } from '../native/reply';
 import type { Edition } from './edition';
 import { findPostBox, isOldAndroid, readBridgeInfo } from './environment';
-import { type Answer, createActionPromise, judge, type Result } from './result';
+import { type Answer, createActionPromise, outcomeOf, type Result } from './result';
 
 /** The page global by which apps answer; copies of this SDK on one page may share it. */
 interface JsBridge {
@@ -94,14 +94,14 @@ export function createCore(edition: Edition) {
     return bridge.invoke(action, params, handler);
   }
 
-  /** Sends an action. The promise resolves or rejects as `judge` reads the answer; `handler` gets the same value. */
+  /** Sends an action. The promise settles as `outcomeOf` reads the answer; `handler` gets the same value. */
   function call(action: string, ...args: [params?: Data | Handler, handler?: Handler]): Result {
     const isCore = action.startsWith('core_');
     const [params, handler] = readArguments(...args);
     let key: string | undefined;
     const result = createActionPromise(handler, settle => {
       const onReply = shareRemove(handler, reply =>
-        settle(isCore ? judge(reply) : { isSuccess: true, value: reply }),
+        settle(isCore ? outcomeOf(reply) : { isSuccess: true, value: reply }),
       );
       if (isCore) key = postMessageHybrid(action, params, onReply);
       else iframeHybrid(action, params, onReply);

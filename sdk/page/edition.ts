@@ -33,8 +33,8 @@ export interface Edition {
   wrapsPlainAnswers: boolean;
   /** True: in the client an action fails if the page around this one takes none. False: it is then never answered. */
   needsParent: boolean;
-  /** True: `hybrid` returns a promise, and `judge` reads the answers. False: no promise, and answers come unchanged. */
-  judgesHybrid: boolean;
+  /** True: `outcomeOf` also reads the answers. False: they come unchanged. */
+  hybridReturnsPromise: boolean;
   /** Events without a listener here are passed on to the `NATIVE_CALLBACK` that the page had before. */
   chainsNativeCallback: boolean;
 
@@ -112,7 +112,7 @@ export const OLDER: Edition = {
   movesErrcode: false,
   wrapsPlainAnswers: false,
   needsParent: true,
-  judgesHybrid: false,
+  hybridReturnsPromise: false,
   chainsNativeCallback: false,
   prepare: {
     core_openWindow: withDefaults(WINDOW_DEFAULTS),
@@ -152,7 +152,7 @@ export const NEWER: Edition = {
   movesErrcode: true,
   wrapsPlainAnswers: true,
   needsParent: false,
-  judgesHybrid: true,
+  hybridReturnsPromise: true,
   chainsNativeCallback: true,
   prepare: {},
   getDefaultClassNames({ jsBridge_vcnum = 0 }) {

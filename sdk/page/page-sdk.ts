@@ -23,13 +23,13 @@ export function createPageSdk(edition: Edition) {
 
   /** Sends any action by its name: those that begin with `core_` as messages, others by `iframeHybrid`. */
   function hybrid(action: string, params?: Data | Handler, handler?: Handler) {
-    if (edition.judgesHybrid) return call(action, params, handler);
+    if (edition.hybridReturnsPromise) return call(action, params, handler);
     const send = action.startsWith('core_') ? postMessageHybrid : iframeHybrid;
     send(action, params, handler);
     return undefined;
   }
 
-  const canRemoveLoading = edition.judgesHybrid ? canUseCommon : () => jsBridgeInfo.isNewJsBridge;
+  const canRemoveLoading = edition.hybridReturnsPromise ? canUseCommon : () => jsBridgeInfo.isNewJsBridge;
   if (edition.isInApp) {
     setTimeout(() => {
       if (canRemoveLoading()) actions.removeNativeLoading().catch(() => {});

@@ -18,7 +18,7 @@ export interface Outcome {
 }
 
 /** Tells success from failure. 404: the app doesn't know the action. `callResult: false` in the data: a refusal. */
-export function judge(answer: Answer | undefined): Outcome {
+export function outcomeOf(answer: Answer | undefined): Outcome {
   const { code, errcode, data } = answer ?? {};
   const isMissing = code === 404 || errcode === 404;
   if (!data || !(isMissing || code === 200 || errcode === 200)) {

@@ -1,7 +1,7 @@
 import { type Data, type Handler, HybridStatus } from '../native/reply';
 import type { Core } from './core';
 import type { Edition } from './edition';
-import { type Answer, judge } from './result';
+import { type Answer, outcomeOf } from './result';
 
 export interface SoundRequest {
   data?: Data & Partial<typeof DEFAULTS> & { srcName?: string };
@@ -30,7 +30,7 @@ export const createSound =
       [HybridStatus.INTERRUPT, interrupt],
     ]);
     const onReply: Handler = (answer: Answer) => {
-      const value = edition.keepsSoundData ? answer?.data : judge(answer).value;
+      const value = edition.keepsSoundData ? answer?.data : outcomeOf(answer).value;
       const code = value?.code;
       const handler = handlers.has(code) ? handlers.get(code) : error;
       handler?.(value);

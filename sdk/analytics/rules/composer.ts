@@ -3,7 +3,7 @@ import { parseJson } from '../../../src/vocabulary/parse-json';
 import { recordOf } from '../../native/record-of';
 import { findApp } from '../../page/environment';
 import { attempt, statsConsole } from '../console';
-import { isAutomatic } from '../page-globals';
+import { startsAutomatically } from '../page-globals';
 import type { WebPlatform } from '../platform/web-platform';
 import { ReadyGate } from '../ready-gate';
 import { type ActType, type Fields, isRecord } from '../records';
@@ -59,7 +59,7 @@ export class Composer {
     }
     statsConsole.log('配置参数', configuration);
     this.applySettings(configuration);
-    if (isAutomatic()) statsGate.init();
+    if (startsAutomatically()) statsGate.init();
     const { fileName, md5 } = configuration;
     if (typeof fileName !== 'string' || !fileName || !md5) statsConsole.log('配置未发布');
     else await this.loadRules(fileName, md5);
@@ -145,7 +145,7 @@ export class Composer {
     const { config, pool } = this.needs;
     if (conVersion) pool.setGlobal({ conVersion });
     if (!pool.global.plat) pool.setGlobal({ plat: findApp()?.plat ?? String(plat || DEFAULT_PLAT) });
-    if (isAutomatic() && config.env !== 'development' && logUrl) config.logUrl = String(logUrl);
+    if (startsAutomatically() && config.env !== 'development' && logUrl) config.logUrl = String(logUrl);
   }
 
   /** Uses the stored rules if they have the published digest, otherwise fetches and stores the new ones. */

@@ -42,7 +42,7 @@ export class QaTestTool {
   /** Begins a run if the app around the page or, without an app, the page's address gives a connect code. */
   async init(): Promise<void> {
     const { native } = this.core.platform;
-    if (!getQueryString('connectCode')) this.leaveOpenRun();
+    if (!getQueryString('connectCode')) this.restoreOwnCuid();
     const isInApp = await resolveWithin(native.canLogWithApp(), NATIVE_LIMIT_MS, false);
     statsConsole.log('自动化测试工具初始化');
     statsConsole.log(isInApp ? '当前是端内环境' : '当前是端外环境');
@@ -144,7 +144,7 @@ export class QaTestTool {
    * Restores the client's own id if a tester closed the page without ending the run. The stored id is then still the
    * connect code, but this visit is no part of the run.
    */
-  private leaveOpenRun(): void {
+  private restoreOwnCuid(): void {
     const run = this.readStoredRun();
     if (run?.i && this.core.platform.getStore('cuid') === String(run.curCuid)) this.setCuid(run.i);
   }
