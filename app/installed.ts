@@ -69,11 +69,11 @@ function startVersion(folder: string, script: string): void {
     console.error('the client does not load:', error);
     // A file may have been damaged on the disk since it was unpacked: the next start unpacks it again.
     const isDamaged = removeDamagedFiles(folder);
-    const refusal = findSystemFault(error);
-    endTrial(isDamaged || refusal ? 'excused' : 'failed');
+    const systemFault = findSystemFault(error);
+    endTrial(isDamaged || systemFault ? 'excused' : 'failed');
     const previousVersion =
       findFallbackProgram(programsFolder, folder) ??
-      exitWithError(refusal ?? (isDamaged ? 'broken' : 'damaged'));
+      exitWithError(systemFault ?? (isDamaged ? 'broken' : 'damaged'));
     try {
       goBack(previousVersion, script, `it does not load: ${error}`);
     } catch (fallbackError) {

@@ -4,7 +4,7 @@ import { collectGarbage } from '../src/base/tools/garbage';
 import { apis, renderProtocol } from '../src/config';
 import { application, network } from '../src/shell';
 import { isUntried, TRIED_VERSION } from '../src/shell/engine/find-browser';
-import { expectWindow } from '../src/update/hot/home-trial';
+import { quitTrialWithoutWindow } from '../src/update/hot/home-trial';
 import { App } from './bridge';
 import { businessHooks } from './business';
 import { showFatalError } from './fatal-error';
@@ -32,8 +32,8 @@ shellCore._whenLockCheck(() => {
   // The shell starts last, because its first event needs all listeners in place.
   application
     .start(initialization)
-    .finally(noteNewBrowser)
-    .then(expectWindow, error => {
+    .finally(logNewBrowser)
+    .then(quitTrialWithoutWindow, error => {
       APPInitLog.error('The client can not start:', error);
       showFatalError(error);
       application.exit(1);
@@ -42,7 +42,7 @@ shellCore._whenLockCheck(() => {
 });
 
 /** Browsers update themselves. When the client has a new fault, the log shows whether a new browser may be its cause. */
-function noteNewBrowser(): void {
+function logNewBrowser(): void {
   const { chromium } = application.versions;
   if (isUntried(chromium))
     APPInitLog.info(

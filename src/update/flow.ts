@@ -1,5 +1,5 @@
 /**
- *   rest ──► checking ──► offered ──► fetching ──► installing ──► the client ends
+ *   idle ──► checking ──► offered ──► fetching ──► installing ──► the client ends
  *    ▲          │          ▲   │         │             │
  *    │          │          └───┼─────────┴─────────────┤ it failed, and can be tried again
  *    └──────────┴──────────────┴───────────────────────┘ nothing newer; skipped, or the page is lost; not reported
@@ -36,14 +36,14 @@ import { endLaunchWindow } from '../windows/launch-window';
 import { pkgUpdateLogicCore as core, trackUpgrade, UpgradeResult } from './check';
 import { installerFile } from './installer';
 import { checkForUpdateMac, toFeedFolder } from './mac/feed';
-import { countOpening } from './manual-download';
+import { countOfferOpening } from './manual-download';
 import { UpdateWindow } from './update-window';
 
 /** How often a run of the client offers an update that can be skipped. */
 const MAX_OFFERS = 1;
 
 type Stage =
-  | { name: 'rest' }
+  | { name: 'idle' }
   /** `isTooLate`: somebody has gone to class meanwhile. */
   | { name: 'checking'; pendingAnswer: Promise<UpdateAnswer>; isTooLate: boolean }
   | { name: 'offered' | 'fetching' | 'installing'; offer: Offer };
@@ -60,7 +60,7 @@ interface Offer {
  */
 export class UpdateFlow {
   private readonly window = new UpdateWindow();
-  private stage: Stage = { name: 'rest' };
+  private stage: Stage = { name: 'idle' };
   private offerCount = 0;
   private hasFailed = false;
 
@@ -102,7 +102,7 @@ export class UpdateFlow {
       }
       trackUpgrade(UpgradeResult.NOT_OFFERED);
       AppUpgradeLog.info('[版本更新]：APP 无需升级 或者 非强升已弹出过一次');
-      this.enter({ name: 'rest' });
+      this.enter({ name: 'idle' });
     } catch (error) {
       trackUpgrade(UpgradeResult.FAILED);
       AppUpgradeLog.error('[版本更新]报错：先跳过更新 ', messageOf(error));
@@ -130,7 +130,7 @@ export class UpdateFlow {
     this.offerCount++;
     trackUpgrade(UpgradeResult.OFFERED);
     const { updateInfo = {} } = data;
-    const pageData = offerForPage(data);
+    const pageData = toPageData(data);
     const stopServing = serve(messages, updatePageMessages, {
       UPDATE_PAGE_FINISH: this.fromPage(() => this.window.send('UPDATE_DATA', pageData)),
       UPDATE_DOWNING: this.fromPage(() => this.download(updateInfo)),
@@ -177,7 +177,7 @@ export class UpdateFlow {
 
   private returnHome(): void {
     const { stage } = this;
-    this.enter({ name: 'rest' });
+    this.enter({ name: 'idle' });
     if (!('offer' in stage)) return;
     stage.offer.stopServing();
     installerFile.stop(stage.offer.data.updateInfo?.url ?? '');
@@ -246,7 +246,7 @@ export const updateFlow = new UpdateFlow();
  * What the update page gets. Without an address it can't open the browser, which wouldn't check the installer's signature,
  * and the student can skip even a forced update that fails.
  */
-function offerForPage({ updateInfo = {}, ...otherFields }: UpdateResponse) {
+function toPageData({ updateInfo = {}, ...otherFields }: UpdateResponse) {
   if (UPDATE_TRUST.key) return { ...otherFields, updateInfo: { ...updateInfo, url: '' } };
   return { ...otherFields, updateInfo, manualDownload: checkManualDownload(updateInfo) };
 }
@@ -254,7 +254,7 @@ function offerForPage({ updateInfo = {}, ...otherFields }: UpdateResponse) {
 /** Whether the student has seen this offer so often that a browser had better fetch the installer. */
 function checkManualDownload({ vc }: UpdateInfo): boolean {
   const storedInfo = core.getUpdateInfo();
-  const { needsBrowser, nextInfo } = countOpening(storedInfo, vc);
+  const { needsBrowser, nextInfo } = countOfferOpening(storedInfo, vc);
   const [storedVc, count, isSame] = [storedInfo.vc, storedInfo.tryCount, storedInfo.vc === vc];
   AppUpgradeLog.info(
     `[版本更新]：当前版本信息-vc:${vc},缓存版本信息-vc:${storedVc},尝试次数:${count},sameVC:${isSame}`,

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { countOpening, type StoredUpdateInfo } from './manual-download';
+import { countOfferOpening, type StoredUpdateInfo } from './manual-download';
 
 test('the fourth offer of the same version leads to the browser, and then every third one', () => {
   let storedInfo: Partial<StoredUpdateInfo> = { vc: 299, tryCount: 3 };
   const openings = Array.from({ length: 7 }, () => {
-    const { needsBrowser, nextInfo } = countOpening(storedInfo, 300);
+    const { needsBrowser, nextInfo } = countOfferOpening(storedInfo, 300);
     storedInfo = nextInfo;
     return needsBrowser;
   });

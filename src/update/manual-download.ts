@@ -11,7 +11,7 @@ export interface StoredUpdateInfo {
 }
 
 /** Counts an opening of the offer, also over restarts. The browser is needed at every third one from the fourth on. */
-export function countOpening(
+export function countOfferOpening(
   storedInfo: Partial<StoredUpdateInfo>,
   vc: unknown,
 ): { needsBrowser: boolean; nextInfo: StoredUpdateInfo } {

@@ -160,7 +160,7 @@ async function sendDump(url: string, dump: object): Promise<boolean> {
 /** Sends the dump with a minidump, gzipped and in base64. Returns whether the service has taken them. */
 async function sendWithMinidump(path: string, url: string, dump: object): Promise<boolean> {
   try {
-    const minidump = (await promisify(gzip)(withoutEnvironment(await readFile(path)))).toString('base64');
+    const minidump = (await promisify(gzip)(overwriteEnvironment(await readFile(path)))).toString('base64');
     return (await post(url, { ...dump, minidump })).ok;
   } catch {
     return false;
@@ -171,7 +171,7 @@ async function sendWithMinidump(path: string, url: string, dump: object): Promis
  * A crashed process leaves its environment variables in the minidump. It had them from the client, and some may hold
  * passwords of the family, so they are overwritten.
  */
-function withoutEnvironment(minidump: Buffer): Buffer {
+function overwriteEnvironment(minidump: Buffer): Buffer {
   for (const [name, value] of Object.entries(process.env)) {
     for (const encoding of ['utf8', 'utf16le'] as const) {
       const variable = Buffer.from(`${name}=${value}\0`, encoding);

@@ -1,6 +1,6 @@
 import { localData } from '../../base/store/local-data';
 import { LocalDataKey } from '../../vocabulary';
-import { addressOf, fileNameOf } from './resources';
+import { fileNameOf, removeQuery } from './resources';
 
 /** A bundle that has failed so often is not tried again. */
 const MAX_ATTEMPTS = 3;
@@ -37,4 +37,4 @@ export const bundleDownloads = new BundleCount(LocalDataKey.HOT_UPDATES_FETCHED)
 
 export const isGivenUp = (url: string): boolean =>
   bundleFailures.countOf(fileNameOf(url)) >= MAX_ATTEMPTS ||
-  bundleDownloads.countOf(addressOf(url)) >= MAX_ATTEMPTS;
+  bundleDownloads.countOf(removeQuery(url)) >= MAX_ATTEMPTS;

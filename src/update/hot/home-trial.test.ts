@@ -3,7 +3,7 @@ import { created, FakeWindow, fakeShell, resetFakeShell } from '../../../test/su
 import { type Outcome, REPORT_FUNCTION } from '../../base/files/program-trial';
 import { renderProtocol, runtimeConfig } from '../../config';
 import type { Page } from '../../shell/types';
-import { expectWindow, reportTrialCall, reportTrialQuit, startHomeTrial } from './home-trial';
+import { quitTrialWithoutWindow, reportTrialCall, reportTrialQuit, startHomeTrial } from './home-trial';
 
 const shared = globalThis as { [REPORT_FUNCTION]?: (outcome: Outcome) => void };
 const outcomes: Outcome[] = [];
@@ -19,7 +19,7 @@ afterAll(() => {
 
 test('a new version that opens no window within ten seconds has failed', async () => {
   vi.useFakeTimers();
-  expectWindow();
+  quitTrialWithoutWindow();
   await vi.advanceTimersByTimeAsync(10_000);
   expect([outcomes, created.quits]).toEqual([['failed'], 1]);
   vi.useRealTimers();

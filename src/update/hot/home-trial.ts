@@ -23,7 +23,7 @@ let homePageState: 'expected' | 'silent' | 'called' = 'expected';
  * Gives up a new version that opens no window. Called once, when the shell is ready: a start-up that breaks off here
  * never comes to `startHomeTrial`.
  */
-export function expectWindow(): void {
+export function quitTrialWithoutWindow(): void {
   if (!isOnTrial()) return;
   const checkWindows = () =>
     homePageState === 'expected' && windows.all().length === 0 && quitFailedVersion();

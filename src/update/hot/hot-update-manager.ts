@@ -27,10 +27,10 @@ import { rm } from '../../shell/tools/held-files';
 import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
 import { bundleDownloads, bundleFailures, isGivenUp } from './bundle-failures';
 import {
-  addressOf,
   fileNameOf,
   type HotUpdateResult,
   type LogEntry,
+  removeQuery,
   resourcePaths,
   toJsonText,
 } from './resources';
@@ -189,8 +189,8 @@ export class HotUpdateManager {
     if (isSuccess) bundleFailures.clear();
     // Without a name the update has ended before there was any bundle.
     if (isSuccess || !fileName) return;
-    const isExcused = isDiskFull || isMissing || EXTERNAL_FAILURES.includes(msg!);
-    if (!isExcused) bundleFailures.add(fileName);
+    const hasExternalCause = isDiskFull || isMissing || EXTERNAL_FAILURES.includes(msg!);
+    if (!hasExternalCause) bundleFailures.add(fileName);
     this.log(`更新失败原因：${msg}；当前key:${fileName}；失败次数${bundleFailures.countOf(fileName)}`);
   }
 
@@ -245,18 +245,18 @@ export class HotUpdateManager {
       worker = this.needs.startWorker(url, this.needs.resourcesPath);
     } catch (error) {
       // The stage stays "asking", so this run of the client doesn't try again.
-      this.logError(error);
+      this.logProcessError(error);
       return;
     }
     this.enter({ name: 'fetching', worker });
     worker
       .on('message', message => {
         const result = message as HotUpdateChildMessage;
-        if (result.isSuccess) bundleDownloads.add(addressOf(url));
+        if (result.isSuccess) bundleDownloads.add(removeQuery(url));
         this.toResult(result, worker, startedAt);
       })
       .on('exit', () => this.log('子进程退出'))
-      .on('error', this.logError)
+      .on('error', this.logProcessError)
       .on('disconnect', () => this.log('子进程断开连接'))
       .on('close', () => this.log('子进程退出 close'));
   }
@@ -291,10 +291,10 @@ export class HotUpdateManager {
         stdio: ['ignore', ...outputDescriptors],
         windowsHide: true,
       });
-      helper.on('error', this.logError).unref();
+      helper.on('error', this.logProcessError).unref();
       for (const descriptor of outputDescriptors) closeSync(descriptor);
     } catch (error) {
-      this.logError(error);
+      this.logProcessError(error);
     }
   }
 
@@ -339,7 +339,8 @@ export class HotUpdateManager {
   };
 
   /** Logs what the processes of the worker and the helper throw. */
-  private readonly logError = (error: unknown): void => this.logFailure(`子进程错误：${messageOf(error)}`);
+  private readonly logProcessError = (error: unknown): void =>
+    this.logFailure(`子进程错误：${messageOf(error)}`);
 }
 
 /** Whether the client is still the version for which the last bundle was downloaded. */

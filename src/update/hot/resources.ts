@@ -60,7 +60,7 @@ export interface HotUpdateResult {
 export const toJsonText = (value: unknown): string => JSON.stringify(value, null, 3);
 
 /** The address without its query, which is another one each time when addresses are signed. */
-export const addressOf = (url: string): string => url.split(/[?#]/, 1)[0]!;
+export const removeQuery = (url: string): string => url.split(/[?#]/, 1)[0]!;
 
 /** A bundle's file name, under which its failures are counted. */
-export const fileNameOf = (url: string): string => addressOf(url).split('/').at(-1)!;
+export const fileNameOf = (url: string): string => removeQuery(url).split('/').at(-1)!;
