@@ -118,7 +118,7 @@ export class qelStats {
         return;
       }
       const gid = this.qa.createId();
-      if (this.qa.isActive) this.qa.follow('h5_t', name, gid);
+      if (this.qa.isActive) this.qa.startTrail('h5_t', name, gid);
       this.sm.track({ name, params, gid });
     });
   }

@@ -25,26 +25,26 @@ type Reply = any;
 
 /** A handler for several replies. `onReply` returns whether more may come; the last one deletes the page global. */
 function createRepeatedHandler(onReply: (reply: Reply, name?: string) => boolean): Handler {
-  let isAwaited = false;
+  let expectsMoreReplies = false;
   const handler: Handler = (reply, name) => {
-    isAwaited = onReply(reply, name);
+    expectsMoreReplies = onReply(reply, name);
   };
   handler.remove = name => {
-    if (!isAwaited) delete page[name];
+    if (!expectsMoreReplies) delete page[name];
   };
   return handler;
 }
 
 /** Plays a sound. `handler` gets each reply: after the codes 1 and 2 others follow, 3 and 4 are the last. */
 export function playAudioQel(data?: Data, handler?: Handler): void {
-  let isAwaited = false;
+  let expectsMoreReplies = false;
   const replyHandler = createRepeatedHandler(reply => {
     console.log('playAudioQel', reply);
     const code = Number.parseInt(reply?.code, 10) || 0;
-    if (code < 1 || code > 4) return isAwaited;
-    isAwaited = code <= 2;
+    if (code < 1 || code > 4) return expectsMoreReplies;
+    expectsMoreReplies = code <= 2;
     handler?.(reply);
-    return isAwaited;
+    return expectsMoreReplies;
   });
   send('QelPlayAudio', data, replyHandler);
 }
@@ -74,10 +74,10 @@ export function playAudio(request: AudioRequest): void {
     [HybridStatus.INTERRUPT, interrupt],
   ] as const);
   const replyHandler = createRepeatedHandler((reply, name) => {
-    const isAwaited = followSound(reply?.code, name);
+    const expectsMoreReplies = followSound(reply?.code, name);
     const handler = handlers.get(reply?.code);
     if (typeof handler === 'function') handler(reply);
-    return isAwaited;
+    return expectsMoreReplies;
   });
   const needsReply = [success, complete, error].some(handler => typeof handler === 'function');
   const requireSound = check(

@@ -164,7 +164,7 @@ export class QaTestTool {
    * Starts to report the steps of an event. The first step is held until a run begins, so that a tester also sees the
    * events from before the run.
    */
-  follow(SegId: SegId, name: string, gid = this.createId()): Trail {
+  startTrail(SegId: SegId, name: string, gid = this.createId()): Trail {
     return new Trail(gid, step => {
       this.gate.ready(() => {
         if (this.isActive) this.sendQaLog({ SegId, SegT: String(step), name, gid });

@@ -51,7 +51,7 @@ export class PageTracker {
     if (this.isShown) return;
     this.isShown = true;
     const name = '$PageShow';
-    this.core.composer.composeBuiltin({ name, pageUUID: this.route }, this.qa.follow('h5_pso', name));
+    this.core.composer.composeBuiltin({ name, pageUUID: this.route }, this.qa.startTrail('h5_pso', name));
     this.startTime = Date.now();
     statsConsole.log('页面展现（onShow）');
   }
@@ -64,7 +64,7 @@ export class PageTracker {
     const event_duration = this.startTime ? Date.now() - this.startTime || 1 : 1;
     this.core.composer.composeBuiltin(
       { name, pageUUID: this.route, event_duration },
-      this.qa.follow('h5_ph', name),
+      this.qa.startTrail('h5_ph', name),
     );
     statsConsole.log('页面展现（onHide）');
   }
@@ -139,7 +139,7 @@ export class PageTracker {
 
   private reportExposure({ id, dataset }: FoundElement, type: EventType, name: string, count: number): void {
     const gid = this.qa.createId();
-    const trails = Array.from({ length: count }, () => this.qa.follow('h5_v', name, gid));
+    const trails = Array.from({ length: count }, () => this.qa.startTrail('h5_v', name, gid));
     this.reportEvent(type, id, { ...dataset }, trails);
   }
 
@@ -149,7 +149,7 @@ export class PageTracker {
     if (!hit) return;
     statsConsole.log('点击检查');
     const rules = composer.getRulesByEt(this.route, 'click').get(hit.id) ?? [];
-    const trails = rules.map(({ ln }) => this.qa.follow('h5_c', ln));
+    const trails = rules.map(({ ln }) => this.qa.startTrail('h5_c', ln));
     for (const trail of trails) trail.next();
     this.reportEvent('click', hit.id, { ...hit.dataset, ...itemOf(hit.dataset) }, trails);
   }
