@@ -14,14 +14,14 @@ const POINT = IAPMToolPointName.JSAPI_CALL_STATISTIC;
 /** Counts how often pages call each method in a day. */
 export class ActionReport {
   private readonly actionMap = new Map<string, number>();
-  private isStoring = false;
+  private isStarted = false;
 
   constructor(private readonly isSwitchedOn = readSwitch) {}
 
   /** Runs at every sign-in, but takes up the day's earlier counts only once: they are in the map from then on. */
   init(): void {
-    if (this.isStoring || !this.isSwitchedOn()) return;
-    this.isStoring = true;
+    if (this.isStarted || !this.isSwitchedOn()) return;
+    this.isStarted = true;
     this.addStoredCounts();
     globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, () => this.store());
   }
