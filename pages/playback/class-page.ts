@@ -18,7 +18,7 @@ export interface ClassPage {
   examId?: string;
   LESSON_STATUS_DATA?: { examInfo: ExamProgress };
   /** Calls back if the student is signed in nowhere else. */
-  checkSingleLogin?(whenAllowed: () => void): void;
+  checkSingleLogin?(onAllowed: () => void): void;
 }
 export const classPage = globalThis as ClassPage;
 

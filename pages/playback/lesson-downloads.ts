@@ -19,7 +19,7 @@ export function createDownloadedLessons({ uid, beacon }: DownloadedLessonsNeeds)
     plugIn,
     api: clientApi,
     beacon,
-    whenDownloaded({ lessonId }) {
+    onDownloaded({ lessonId }) {
       GLOBAL_BUS.emit('file:download:end');
       // Other pages of the window read this to see whether there is a new file.
       sessionStorage.setItem('has:new:file', 'yes');

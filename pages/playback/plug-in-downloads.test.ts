@@ -10,7 +10,7 @@ let sentRequests: { method: string; parameters: Record<string, unknown> }[];
 let sendAnswer: (callback: string, parameters: unknown) => void;
 let serviceData: Record<string, unknown>;
 let downloads: PlaybackDownloadManager;
-const [beacon, whenDownloaded] = [vi.fn(), vi.fn()];
+const [beacon, onDownloaded] = [vi.fn(), vi.fn()];
 
 beforeEach(async () => {
   stubPage();
@@ -45,7 +45,7 @@ beforeEach(async () => {
     errNo: serviceData[url] ? 0 : 1,
     data: serviceData[url],
   })) as never;
-  const host = createPlugInDownloads({ plugIn, api, beacon, whenDownloaded });
+  const host = createPlugInDownloads({ plugIn, api, beacon, onDownloaded });
   downloads = new PlaybackDownloadManager({ uid: () => '7', host });
   await downloads.getCacheFiles();
 });
@@ -75,7 +75,7 @@ test('a lesson of several rooms is downloaded as one, and its end is reported on
   expect(downloads.unEndFiles).toMatchObject([{ cacheStatus: 1, current: '450.0', speed: '300K' }]);
   sendAnswer('downloadFinish', { id: 'b', result: 0, path: '/b' });
   expect([downloads.unEndFiles.length, downloads.endedFiles['3']?.lessons.length]).toEqual([0, 2]);
-  expect(whenDownloaded).toHaveBeenCalledTimes(1);
+  expect(onDownloaded).toHaveBeenCalledTimes(1);
 });
 
 test('a lesson that ends after the next one has started is reported as itself', async () => {
@@ -83,7 +83,7 @@ test('a lesson that ends after the next one has started is reported as itself', 
   await downloads.startDownload(downloads.unEndFiles[0]!);
   await downloads.startDownload({ id: 'c', lessonId: 9, courseId: 3 } as never);
   sendAnswer('downloadFinish', { id: 'b', result: 0, path: '/b' });
-  expect(whenDownloaded).toHaveBeenLastCalledWith(expect.objectContaining({ lessonId: 8 }));
+  expect(onDownloaded).toHaveBeenLastCalledWith(expect.objectContaining({ lessonId: 8 }));
   expect(beacon).toHaveBeenLastCalledWith('KELT_PLAYBACK_DOWNLOAD_RESULT', { lessonId: 8, resultCode: 0 });
 });
 

@@ -20,7 +20,7 @@ export interface PlugInDownloadNeeds {
   /** Sends a report to the service. */
   beacon(name: string, fields: Record<string, unknown>): void;
   /** A lesson has been downloaded completely. */
-  whenDownloaded(lesson: PlaybackDownloadItem): void;
+  onDownloaded(lesson: PlaybackDownloadItem): void;
 }
 
 const { SUCCESS, UserPause, DISKError, Failed } = ILectureDownloadCodeNo;
@@ -37,7 +37,7 @@ export function createPlugInDownloads({
   plugIn,
   api,
   beacon,
-  whenDownloaded,
+  onDownloaded,
 }: PlugInDownloadNeeds): DownloadHost {
   /** The running request for a recording's address. */
   let addressRequest: { id: string } | undefined;
@@ -76,7 +76,7 @@ export function createPlugInDownloads({
         if (!lesson) return;
         beacon('KELT_PLAYBACK_DOWNLOAD_RESULT', { lessonId: lesson.lessonId, resultCode: result });
         listener({ type: 'done', id, code: RESULT_CODES[result] ?? Failed, path });
-        if (result === 0) whenDownloaded(lesson);
+        if (result === 0) onDownloaded(lesson);
       });
       plugIn.send('startDownload', createStartRequest(item, rooms, VideoSize), 'startDownload');
       beacon('KELT_PLAYBACK_DOWNLOAD_START', { lessonId });

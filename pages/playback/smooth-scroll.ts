@@ -6,17 +6,17 @@ const toInteger = (value: unknown, fallback: number) => {
 };
 
 /**
- * Scrolls `host`, or the page. A negative target is its end. `_whenDone` is never called; older callers pass a function
+ * Scrolls `scroller`, or the page. A negative target is its end. `_onDone` is never called; older callers pass a function
  * in its place.
  */
 export function smoothScroll(
   target: unknown,
   duration?: unknown,
-  _whenDone?: unknown,
-  host?: Element | string | null,
+  _onDone?: unknown,
+  scroller?: Element | string | null,
   direction?: 'hor' | 'ver',
 ): void {
-  const container = typeof host === 'string' ? document.querySelector(host) : host;
+  const container = typeof scroller === 'string' ? document.querySelector(scroller) : scroller;
   const element = container ?? document.scrollingElement ?? document.documentElement;
   const isHorizontal = direction === 'hor';
   const property = isHorizontal ? 'scrollLeft' : 'scrollTop';

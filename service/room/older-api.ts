@@ -25,7 +25,7 @@ export function initClassPage({ lessonId, courseId, liveRoomId, classmates: [me]
     classId: liveRoomId,
     myUid: me?.uid,
     timeOffset: 0,
-    checkSingleLogin: (whenAllowed: () => void) => whenAllowed(),
+    checkSingleLogin: (onAllowed: () => void) => onAllowed(),
     LESSON_STATUS_DATA: { examInfo: { status: 0, userStatus: 2, startTime: 0, isShow: false } },
   });
 }

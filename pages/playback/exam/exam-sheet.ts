@@ -3,7 +3,7 @@ import { computed, onBeforeUnmount, reactive, ref, watch } from 'vue';
 import { Dialogv2 } from '../../kit/page-dialog';
 import { beacon } from '../beacon';
 import { type ClassApi, classPage, requestData, updateExamProgress } from '../class-page';
-import { choose } from '../lesson/live-exercise';
+import { toggleLetter } from '../lesson/live-exercise';
 import { GLOBAL_BUS } from '../page-bus';
 import { Toast } from '../widgets/toast';
 import {
@@ -42,7 +42,12 @@ export function useExamSheet({ paper, api, containerSelector, onSubmitted, hide,
 
   function chooseOption(entry: ExamQuestionEntry, letter: string): void {
     const letters = (entry.question?.questionoptions ?? []).map(({ select }) => select).sort();
-    entry.selectedOption = choose(entry.selectedOption, letter, letters, entry.topicType === MULTIPLE_CHOICE);
+    entry.selectedOption = toggleLetter(
+      entry.selectedOption,
+      letter,
+      letters,
+      entry.topicType === MULTIPLE_CHOICE,
+    );
   }
   function toggleMark(entry: ExamQuestionEntry): void {
     entry.isSign = !entry.isSign;

@@ -6,7 +6,7 @@ await vi.hoisted(async () => {
 });
 const { ChatReplay } = await import('./chat-replay');
 const { findExerciseIndex, exercisesOf } = await import('./exercises');
-const { choose, formatElapsedTime, isRight, movePlace, snapPlace } = await import('./live-exercise');
+const { toggleLetter, formatElapsedTime, isRight, movePlace, snapPlace } = await import('./live-exercise');
 const { formatTime, marksOf, secondAt } = await import('./progress-bar');
 const { VodPlayerPage } = await import('./vod-player-page');
 const { qel_image_src } = await import('../image-address');
@@ -45,8 +45,8 @@ function openLesson({ record = { files: ROOMS } as object, address = {} } = {}) 
     bus: { emit: () => true },
     address: { lessonId: '7', lessonVideo: '/a.m3u8', liveRoomId: null, signtime: null, ...address },
     record,
-    whenPictureSaved: () => {},
-    whenSkipped: () => {},
+    onPictureSaved: () => {},
+    onSkipped: () => {},
   });
   page.init({});
   const listStarts = () => calls.filter(([name]) => name === 'start').map(([, ...place]) => place);
@@ -231,9 +231,9 @@ test('a question is open from its start to its end, and the order of the chosen 
   expect([8, 9, 15, 19, 20, 30].map(second => findExerciseIndex(list, second))).toEqual([-1, 0, 0, 0, 1, -1]);
   expect([isRight('AC', 'C,A'), isRight('A', 'A,C')]).toEqual([true, false]);
   const options = ['A', 'B', 'C'];
-  expect(choose(['C'], 'A', options, true)).toEqual(['A', 'C']);
-  expect(choose(['A'], 'B', options, false)).toEqual(['B']);
-  expect(choose(['B'], 'B', options, false)).toEqual([]);
+  expect(toggleLetter(['C'], 'A', options, true)).toEqual(['A', 'C']);
+  expect(toggleLetter(['A'], 'B', options, false)).toEqual(['B']);
+  expect(toggleLetter(['B'], 'B', options, false)).toEqual([]);
 });
 
 test('a card that is dragged stays inside its area', () => {

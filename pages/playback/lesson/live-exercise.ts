@@ -18,7 +18,7 @@ export const isRight = (selected: string, answer: string): boolean =>
   sortLetters(selected) === sortLetters(answer);
 
 /** What is chosen after a press on an option: letters in the order of the options. */
-export function choose(
+export function toggleLetter(
   chosenLetters: readonly string[],
   letter: string,
   options: readonly string[],

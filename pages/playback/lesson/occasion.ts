@@ -3,7 +3,7 @@ import { beacon } from '../beacon';
 import { type ClassApi, classPage } from '../class-page';
 import { writeClientLog } from '../client-log';
 import { getUrlParam } from '../page-query';
-import type { RoomKind } from '../widgets/toast';
+import type { PlayerType } from '../widgets/toast';
 import type { LiveExerciseData } from './live-exercise';
 
 export interface Occasion {
@@ -11,7 +11,7 @@ export interface Occasion {
   isGraded: boolean;
   /** Pixels from the page's lower edge, which has the controls: to the card, and to the pill of a minimised card. */
   bottomOffsetPx: { card: number; pill: number };
-  roomKind: RoomKind;
+  playerType: PlayerType;
   onShown?(exercise: LiveExerciseData): void;
   /** An answer that isn't accepted can be given again. */
   submit(exercise: LiveExerciseData, answer: string, onAccepted: () => void): void;
@@ -24,7 +24,7 @@ export function reportCardEvent(name: string, { tid = '' }: LiveExerciseData): v
 export const recordedOccasion: Occasion = {
   isGraded: false,
   bottomOffsetPx: { card: 100, pill: 90 },
-  roomKind: 2,
+  playerType: 2,
   submit(exercise, _answer, onAccepted) {
     reportCardEvent('KELT_HUIFANG_SUBMIT_BUTTON_CLICKED', exercise);
     onAccepted();
@@ -34,7 +34,7 @@ export const recordedOccasion: Occasion = {
 export const createLiveOccasion = (api?: ClassApi): Occasion => ({
   isGraded: true,
   bottomOffsetPx: { card: 40, pill: 20 },
-  roomKind: 1,
+  playerType: 1,
   onShown({ exerciseId = '' }) {
     const { courseId, lessonId, classId, myUid: uid, clientID, timeOffset = 0 } = classPage;
     const pageFields = { courseId, lessonId, classId, uid, vcname: getUrlParam('versionName') };

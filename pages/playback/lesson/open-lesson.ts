@@ -4,13 +4,13 @@ import { ignoreStrayClicks } from '../../kit/stray-clicks';
 import '../../kit/theme.css';
 import { GLOBAL_BUS } from '../page-bus';
 import { VERSION_CODE } from '../page-query';
-import type { RoomKind } from '../widgets/toast';
+import type { PlayerType } from '../widgets/toast';
 import LessonPage from './LessonPage.vue';
 
 type ScreenConfig = InstanceType<typeof LessonPage>['$props']['screenConfig'];
 
 export function openLesson(screenConfig: ScreenConfig): void {
-  const PLAYER_TYPE: RoomKind = 2;
+  const PLAYER_TYPE: PlayerType = 2;
   // `UpdatePrompt` reads `IS_PLAYER`. The others are only for scripts of the service.
   const globals = {
     GLOBAL_BUS,

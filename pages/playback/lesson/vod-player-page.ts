@@ -24,9 +24,9 @@ export interface VodPlayerNeeds {
   address: LessonAddress;
   /** The lesson that was opened. */
   record: Partial<PlaybackDownloadItem>;
-  whenPictureSaved(): void;
+  onPictureSaved(): void;
   /** Seconds. */
-  whenSkipped(from: number, to: number): void;
+  onSkipped(from: number, to: number): void;
 }
 
 export const SPEEDS = ['2.0X', '1.5X', '1.0X', '0.8X'] as const;
@@ -203,7 +203,7 @@ export class VodPlayerPage {
       this.state.isLoading = true;
     },
     playStop: () => this.finishRoom(),
-    skipped: (from, to) => this.needs.whenSkipped(from, to),
+    skipped: (from, to) => this.needs.onSkipped(from, to),
     networkError: () => {
       const failedDesc = this.isOnline ? '视频播放失败，请刷新重试' : '系统出现异常，请刷新重试';
       Object.assign(this.state, { failedDesc, failedBtn: '刷新', isShowReloadVideo: true });
@@ -212,7 +212,7 @@ export class VodPlayerPage {
     abnormalHandler: ({ code }, failure) => {
       if (failure === false ? code !== 0 : code === failure) this.showFailure(this.isOnline);
     },
-    getPicData: () => this.needs.whenPictureSaved(),
+    getPicData: () => this.needs.onPictureSaved(),
     // Pages that mark moments read it.
     getUtcTime: seconds => localStorage.setItem('signTime', String(seconds)),
   };

@@ -3,7 +3,7 @@ import { toPlainHtml } from '../../kit/plain-html';
 import './widgets.css';
 
 /** 1: over a live room, 2: over a recording, whose controls need more room. */
-export type RoomKind = 1 | 2;
+export type PlayerType = 1 | 2;
 
 interface ToastOptions {
   /** May hold simple markup. */
@@ -12,11 +12,11 @@ interface ToastOptions {
   container?: Element | null;
   /** Milliseconds. */
   duration?: number;
-  type?: RoomKind;
+  type?: PlayerType;
 }
 
 const TOAST_ID = 'liveToast';
-const CLASS_NAMES: Record<RoomKind, string> = { 1: 'toast-live', 2: 'toast-playback' };
+const CLASS_NAMES: Record<PlayerType, string> = { 1: 'toast-live', 2: 'toast-playback' };
 const timers = new WeakMap<Element, ReturnType<typeof setTimeout>>();
 const fade = (element: Element) => element.classList.remove(...Object.values(CLASS_NAMES));
 
