@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 
 await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
 const { CommonDataReader, createCommonData } = await import('./common-data');
-const { createOwnClassData: ownClassData } = await import('../../../src/bridge/page/room/own-class-data');
+const { createOwnClassData } = await import('../../../src/bridge/page/room/own-class-data');
 const { DEFAULT_CLASS_DATA } = await import('./default-class-data');
 const { clipByDisplayWidth, displayWidth } = await import('./text-width');
 const { getDefaultDefinition } = await import('./definition');
@@ -37,7 +37,7 @@ test("an id that the client does not know is read from the classroom's localStor
 });
 
 test('a page without class data has default data, and no getter throws', () => {
-  const classData = ownClassData(DEFAULT_CLASS_DATA);
+  const classData = createOwnClassData(DEFAULT_CLASS_DATA);
   const { data } = createData(classData);
   expect(data.getStyleConfValue('fast_mode')).toEqual({ show_switch: 1 });
   expect(data.getStudentTplConf('interactConf')).toEqual({});
@@ -54,7 +54,7 @@ test('a page without class data has default data, and no getter throws', () => {
 });
 
 test('new class data is logged, but without its token', () => {
-  const classData = ownClassData(DEFAULT_CLASS_DATA);
+  const classData = createOwnClassData(DEFAULT_CLASS_DATA);
   classData.setStreamConf({ appId: 'a', token: 'secret-token', streamRoomId: 'r' });
   createData(classData).data.getToken();
   const lines = vi.mocked(console.log).mock.calls.map(line => line.join(''));

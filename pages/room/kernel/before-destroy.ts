@@ -12,12 +12,12 @@ export interface BeforeDestroyHook {
   /** "end" runs after all others. */
   type?: string;
 }
-interface Cycle {
+interface RoomEnd {
   /** Whether the class closes when all have finished. */
   autoClose: boolean;
   trigger: string;
 }
-interface FinishedPage extends Cycle {
+interface FinishedPage extends RoomEnd {
   currentPathName: string;
 }
 
@@ -53,19 +53,19 @@ export class BeforeDestroyQueue {
     return this.lastId;
   }
 
-  async execute(cycle: Cycle): Promise<void> {
+  async execute(roomEnd: RoomEnd): Promise<void> {
     if (this.queue.length === 0) return;
     const isLast = ({ type }: BeforeDestroyHook) => type === 'end';
     await this.runAll(
       this.queue.filter(hook => !isLast(hook)),
-      cycle.autoClose,
+      roomEnd.autoClose,
     );
-    await this.runAll(this.queue.filter(isLast), cycle.autoClose);
-    this.triggerClassRoomDestroyed(cycle);
+    await this.runAll(this.queue.filter(isLast), roomEnd.autoClose);
+    this.triggerClassRoomDestroyed(roomEnd);
     this.log('execute end');
   }
 
-  triggerClassRoomDestroyed({ autoClose, trigger }: Cycle): void {
+  triggerClassRoomDestroyed({ autoClose, trigger }: RoomEnd): void {
     const { currentPathName } = this;
     this.bus.emit(RoomViewEvent.classRoomDestroyed, { currentPathName, autoClose, trigger });
   }
@@ -87,8 +87,8 @@ export class BeforeDestroyQueue {
   }
 
   private registerEventsAllPage(): void {
-    this.bus.on(RoomViewEvent.classRoomBeforeDestroy, (cycle?: Partial<Cycle> | null) => {
-      const { autoClose = false, trigger = '' } = cycle ?? { autoClose: true };
+    this.bus.on(RoomViewEvent.classRoomBeforeDestroy, (roomEnd?: Partial<RoomEnd> | null) => {
+      const { autoClose = false, trigger = '' } = roomEnd ?? { autoClose: true };
       this.log('trigger classRoomBeforeDestroy autoClose', autoClose);
       void this.execute({ autoClose, trigger });
     });
@@ -99,16 +99,16 @@ export class BeforeDestroyQueue {
     const registeredPaths = new Set<string>();
     let finishedPaths: string[] = [];
     this.bus.on(RoomViewEvent.classRoomRegisterName, (path: string) => void registeredPaths.add(path));
-    this.bus.on(RoomViewEvent.classRoomDestroyed, ({ currentPathName, ...cycle }: FinishedPage) => {
+    this.bus.on(RoomViewEvent.classRoomDestroyed, ({ currentPathName, ...roomEnd }: FinishedPage) => {
       finishedPaths.push(currentPathName);
       this.log('pageNameQueue', currentPathName, finishedPaths, [...registeredPaths]);
       if (finishedPaths.length !== registeredPaths.size) return;
       finishedPaths = [];
-      this.endCycle(cycle);
+      this.leaveRoom(roomEnd);
     });
   }
 
-  private endCycle({ autoClose, trigger }: Cycle): void {
+  private leaveRoom({ autoClose, trigger }: RoomEnd): void {
     this.log('trigger all classRoomDestroyed, trigger autoClose', trigger, autoClose);
     if (ROOM_CHANGES.includes(trigger)) {
       this.bus.emit(RoomViewEvent.canGoClassRoom, trigger);

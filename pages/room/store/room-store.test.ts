@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { computed, nextTick, watch } from 'vue';
 
 await vi.hoisted(async () => (await import('../../../test/support/page-globals')).stubPage());
-const { createRoomStore, createUiModule: uiModule } = await import('./room-store');
+const { createRoomStore, createUiModule } = await import('./room-store');
 const { readCommonData } = await import('../data/common-data');
 const { subscribeStoreSync } = await import('./store-sync');
 const { BeforeDestroyQueue } = await import('../kernel/before-destroy');
@@ -40,7 +40,7 @@ test('storing the same value again notifies watchers, and numbers given as text 
 test('a mutation changes the state as its payload says, and tells no other page', async () => {
   const notifyOtherPages = vi.fn();
   const store = createRoomStore(readCommonData({}), asHostBus(createBus()));
-  store.registerModule('ui', uiModule(notifyOtherPages));
+  store.registerModule('ui', createUiModule(notifyOtherPages));
   store.commit('setMicroLevel', '7');
   store.commit('hotChat/SET_DISPLAY_CHAT_TIME', 3000);
   store.commit('ui/SET_IS_FULL_SCREEN', true);

@@ -32,7 +32,7 @@ function createStore({ hasNewApi = true, skinsDownloadType = 1 } = {}) {
     ),
     fileReader: async (path: string) => ({ content: files[path] ? JSON.stringify(files[path]) : '' }),
   };
-  const room = {
+  const classData = {
     getLiveRoomId: () => 9001,
     getPreloadingData: () => ({ skinsDownloadType }),
     getGrayConfig: () => ({ pc_newtheme_api: hasNewApi }),
@@ -40,7 +40,7 @@ function createStore({ hasNewApi = true, skinsDownloadType = 1 } = {}) {
     getThemeFileById: (_name: string, _key: string, type: number) => CONFIGS[type],
   };
   const host = { invokeMethod } as unknown as RoomHost;
-  return { store: new SkinThemeStore(host, room as unknown as RoomCommonData), invokeMethod };
+  return { store: new SkinThemeStore(host, classData as unknown as RoomCommonData), invokeMethod };
 }
 
 test.each([true, false])('themes are found with pc_newtheme_api %s', async hasNewApi => {
