@@ -39,7 +39,7 @@ export async function measureDownloads() {
     response.setHeader('content-length', statSync(pathOf('package.zip')).size);
     const file = createReadStream(pathOf('package.zip'), { highWaterMark: 256 * 1024 });
     // A client may close the connection at any time.
-    pipeline(file, url === '/by-line' ? throttleToLine : new PassThrough(), response).catch(() => {});
+    pipeline(file, url === '/throttled' ? throttleToGigabit : new PassThrough(), response).catch(() => {});
   });
   const service = await startStandIn(pathOf('runtime.json'));
   const client = openClient(folder);
@@ -62,7 +62,7 @@ export async function measureDownloads() {
     );
     const callTimes = [[], [], [], []] as number[][];
     for (let round = 0; round < CALL_ROUND_COUNT; round++) {
-      for (const [index, task] of createTasks(`${address}/by-line`).entries()) {
+      for (const [index, task] of createTasks(`${address}/throttled`).entries()) {
         const whenStopped = client.run(home.id, CALL_UNTIL_STOPPED_SCRIPT);
         await task();
         await client.run(home.id, 'stopCalls = true');
@@ -84,7 +84,7 @@ export async function measureDownloads() {
   }
 }
 
-async function* throttleToLine(file: AsyncIterable<Buffer>) {
+async function* throttleToGigabit(file: AsyncIterable<Buffer>) {
   const startTime = performance.now();
   let sentBytes = 0;
   for await (const chunk of file) {

@@ -43,7 +43,7 @@ export async function measureFilm() {
     const lessonFolder = await writeLesson(join(folder, 'lesson'));
     const pageId = await client.scene('openRoom', join(lessonFolder, 'page.html'), {});
     await client.findPage('page.html');
-    const cinema = new Cinema(client, pageId, lessonFolder);
+    const filmPage = new FilmPage(client, pageId, lessonFolder);
     // Each time is compared with its counterpart of the same round, because a busy moment of the computer affects both.
     const ratios = {
       first: [] as number[],
@@ -52,22 +52,22 @@ export async function measureFilm() {
       room: [] as number[],
     };
     for (let round = 0; round < ROUND_COUNT; round++) {
-      const clientTimes = await cinema.measureTimes('client');
-      const browserTimes = await cinema.measureTimes('browser');
+      const clientTimes = await filmPage.measureTimes('client');
+      const browserTimes = await filmPage.measureTimes('browser');
       ratios.first.push(clientTimes.first / browserTimes.first);
       ratios.seek.push(...clientTimes.seeks.map((time, index) => time / browserTimes.seeks[index]!));
     }
     for (let round = 0; round < LOAD_ROUND_COUNT; round++) {
-      const browserSeconds = await cinema.measureProcessorTime('browser');
-      ratios.load.push((await cinema.measureProcessorTime('client')) / browserSeconds);
-      ratios.room.push((await cinema.measureProcessorTime('room')) / browserSeconds);
+      const browserSeconds = await filmPage.measureProcessorTime('browser');
+      ratios.load.push((await filmPage.measureProcessorTime('client')) / browserSeconds);
+      ratios.room.push((await filmPage.measureProcessorTime('room')) / browserSeconds);
     }
     return {
       first: median(ratios.first),
       seek: median(ratios.seek),
       load: median(ratios.load),
       room: median(ratios.room),
-      memoryMB: await cinema.measureMemoryGrowth(),
+      memoryMB: await filmPage.measureMemoryGrowth(),
     };
   } finally {
     await client.quit();
@@ -100,7 +100,7 @@ async function writeLesson(lessonFolder: string): Promise<string> {
   return lessonFolder;
 }
 
-class Cinema {
+class FilmPage {
   constructor(
     private readonly client: DrivenClient,
     private readonly pageId: number,

@@ -16,8 +16,8 @@ export const LIMITS = { shownMs: 200, frameRate: 60, frameRateOnWeak: 30 };
 
 const OPENING_COUNT = 11;
 const BETWEEN_OPENINGS_MS = 2500;
-const FILM_COUNT = 3;
-const FILM_MS = 2500;
+const ANIMATION_COUNT = 3;
+const COUNTING_MS = 2500;
 const OVERLAY_PAGE = '/common-ui.html';
 const EMPTY_VIEW = 'empty';
 const BOUNDS = { x: 0, y: 0, width: 1920, height: 1080 };
@@ -27,7 +27,7 @@ const FIRST_PAINT_TIME_CODE = `performance.getEntriesByName('first-paint').map((
 const FRAME_RATE_SCRIPT = `new Promise(done => {
   let count = 0;
   const startTime = performance.now();
-  const next = () => performance.now() - startTime < ${FILM_MS} ? (count++, requestAnimationFrame(next)) : done(count * 1000 / ${FILM_MS});
+  const next = () => performance.now() - startTime < ${COUNTING_MS} ? (count++, requestAnimationFrame(next)) : done(count * 1000 / ${COUNTING_MS});
   requestAnimationFrame(next);
 })`;
 
@@ -103,7 +103,7 @@ class Lesson {
     await this.closeOverlays();
     const { open, record } = overlaySignals.答对了;
     const frameRates: number[] = [];
-    for (let film = 0; film < FILM_COUNT; film++) {
+    for (let count = 0; count < ANIMATION_COUNT; count++) {
       (await findClassRoom(this.client)).send({ sig_no: SIGNAL.overlay, data: { open, record } });
       frameRates.push(await this.measureFrameRate());
     }

@@ -9,7 +9,7 @@ import { isMainThread } from 'node:worker_threads';
 delete process.env.NODE_OPTIONS;
 
 if (isMainThread) {
-  const beats = [];
-  setInterval(() => beats.push([Date.now(), performance.eventLoopUtilization().active]), 2).unref();
-  process.on('exit', () => writeFileSync(process.env.PULSE_FILE, JSON.stringify(beats)));
+  const samples = [];
+  setInterval(() => samples.push([Date.now(), performance.eventLoopUtilization().active]), 2).unref();
+  process.on('exit', () => writeFileSync(process.env.PULSE_FILE, JSON.stringify(samples)));
 }

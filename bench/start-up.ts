@@ -14,7 +14,7 @@ export const LIMIT_MS = 150;
 const START_COUNT = 9;
 const HOME_PAGE = '/student/home';
 
-type Beat = [time: number, busyMs: number];
+type Sample = [time: number, busyMs: number];
 
 /** The best of several starts, since other programs can only make one slower. */
 export async function measureStartUp(): Promise<number> {
@@ -25,8 +25,8 @@ export async function measureStartUp(): Promise<number> {
     await recordStart(service, folder);
     const busyTimesMs: number[] = [];
     for (let count = 0; count < START_COUNT; count++) {
-      const beats = await recordStart(service, folder);
-      busyTimesMs.push(beats.at(-1)![1] - beats[0]![1]);
+      const samples = await recordStart(service, folder);
+      busyTimesMs.push(samples.at(-1)![1] - samples[0]![1]);
     }
     return Math.min(...busyTimesMs);
   } finally {
@@ -36,7 +36,7 @@ export async function measureStartUp(): Promise<number> {
 }
 
 /** Starts the client once. Returns the notes of `pulse.mjs` from "ready" to the request for the home page. */
-async function recordStart(service: Service, folder: string): Promise<Beat[]> {
+async function recordStart(service: Service, folder: string): Promise<Sample[]> {
   const pulsePath = join(folder, 'pulse.json');
   service.requests.length = 0;
   const client = openClient(folder, {
@@ -50,8 +50,8 @@ async function recordStart(service: Service, folder: string): Promise<Beat[]> {
   await client.waitForAnnouncement('APP_INDEXED_LAUNCHED');
   await client.quit();
   const requestTime = service.requests.find(({ path }) => path === HOME_PAGE)!.at;
-  const beats: Beat[] = JSON.parse(readFileSync(pulsePath, 'utf8'));
-  // Includes the beat before "ready", because the work that this sets off begins in the same turn of the event loop.
-  const firstIndex = beats.findLastIndex(([time]) => time <= readyTime);
-  return beats.slice(firstIndex).filter(([time]) => time <= requestTime);
+  const samples: Sample[] = JSON.parse(readFileSync(pulsePath, 'utf8'));
+  // Includes the sample before "ready", because the work that this sets off begins in the same turn of the event loop.
+  const firstIndex = samples.findLastIndex(([time]) => time <= readyTime);
+  return samples.slice(firstIndex).filter(([time]) => time <= requestTime);
 }

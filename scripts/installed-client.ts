@@ -8,7 +8,7 @@ import type { RuntimeConfig } from '../src/config';
 import { CONFIG_PATH, resourcePaths } from '../src/update/hot/resources';
 import { signManifest } from '../src/update/signature';
 import { makeProgram, type System } from './installed-program';
-import { findTestedNode } from './shipped-node';
+import { fetchNodeForTests } from './shipped-node';
 import { createZip } from './zip';
 
 /**
@@ -32,7 +32,7 @@ export async function packageClient(
 /** Makes an installed client for this computer, for scripts and tests. */
 export async function packageClientForThisComputer(folder: string, appRoot: string): Promise<void> {
   const system = process.platform === 'win32' ? 'windows' : 'linux';
-  await packageClient(system, folder, appRoot, findTestedNode());
+  await packageClient(system, folder, appRoot, fetchNodeForTests());
 }
 
 /** Makes the zip file that the service offers as a hot update. With a private key, it is signed. */

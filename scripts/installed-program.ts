@@ -11,7 +11,7 @@ import * as esbuild from 'esbuild';
 import { Data, NtExecutable, NtExecutableResource, Resource } from 'resedit';
 import type { RuntimeConfig } from '../src/config';
 import { PRODUCT_NAME } from '../src/shell/engine/product';
-import { fetchShippedNode, findNodeForHere } from './shipped-node';
+import { fetchNodeForThisComputer, fetchShippedNode } from './shipped-node';
 
 /** Node looks for a start script under this name, but only if the fuse, a text in its program, is followed by ":1". */
 const SCRIPT_NAME = 'NODE_SEA_BLOB';
@@ -37,7 +37,7 @@ export async function makeProgram(
   nodePath?: string,
 ): Promise<void> {
   const tempFolder = await mkdtemp(join(tmpdir(), 'velmora-program-'));
-  const scriptPath = await buildStartScript(tempFolder, config, nodePath ?? findNodeForHere());
+  const scriptPath = await buildStartScript(tempFolder, config, nodePath ?? fetchNodeForThisComputer());
   await SYSTEMS[system].make(
     folder,
     nodePath ?? fetchShippedNode(SYSTEMS[system].nodePackage),

@@ -54,13 +54,13 @@ function fetchPackageFile(system: string, pathInPackage: string): string {
 }
 
 /** The same version, to run here. */
-export const findNodeForHere = (): string =>
+export const fetchNodeForThisComputer = (): string =>
   process.versions.node === VERSION ? process.execPath : fetchShippedNode(THIS_SYSTEM);
 
 /** The program with which tests install the client here. Without a network, that is the running Node. */
-export function findTestedNode(): string {
+export function fetchNodeForTests(): string {
   try {
-    return findNodeForHere();
+    return fetchNodeForThisComputer();
   } catch (error) {
     // Only npm's own failure has a status. A wrong digest must not be hidden by a test with another Node.
     if (!('status' in (error as Error))) throw error;

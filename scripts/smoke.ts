@@ -18,13 +18,13 @@ import { fileURLToPath } from 'node:url';
 import { DrivenClient } from '../driver/client';
 import { createHomeEnvironment } from '../driver/own-home';
 import { PATIENCE } from '../driver/patience';
-import { isOnInternet } from '../service/public-hosts';
+import { hasPrivateInternet } from '../service/public-hosts';
 import { readEngineVersion } from '../src/shell/application/engine-version';
 import { isUntried, TRIED_VERSION } from '../src/shell/engine/find-browser';
 import { ensureBrowser } from './browser';
 import { openDisplay } from './display';
 import { rerunOnPrivateInternet } from './private-internet';
-import { findTestedNode } from './shipped-node';
+import { fetchNodeForTests } from './shipped-node';
 import type { Context } from './smoke/context';
 import { steps as allSteps, parts } from './smoke/student';
 import { buildWithStandIn, startStandIn } from './stand-in';
@@ -44,9 +44,9 @@ const [firstIndex, lastIndex] = [findStepIndex('--from', 0), findStepIndex('--un
 if (firstIndex > lastIndex) throw new Error('The step after "--until" comes before the step after "--from".');
 
 await ensureBrowser();
-if (!isOnDisplay && !isOnInternet) {
+if (!isOnDisplay && !hasPrivateInternet) {
   // Downloads the Node of the installed client, because the private internet leads nowhere.
-  findTestedNode();
+  fetchNodeForTests();
   const exitCode = rerunOnPrivateInternet();
   if (exitCode !== undefined) process.exit(exitCode);
   console.log(

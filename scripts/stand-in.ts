@@ -3,7 +3,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { coursewareNames, createSignalList, PRACTICE_GAME } from '../service/courseware/catalogue';
-import { isOnInternet, withPublicHosts } from '../service/public-hosts';
+import { hasPrivateInternet, withPublicHosts } from '../service/public-hosts';
 import { type Service, startService } from '../service/server';
 import { createEndpointsAt } from '../src/config/endpoints';
 import { APP_ROOT, build, buildPages, findFiles } from './build';
@@ -51,7 +51,9 @@ export async function startStandIn(
     ...withPublicHosts(builtConfig),
     envType: 'Test',
     lorqUrl: `${service.origin}/lorq/list`,
-    ...(isOnInternet ? { endpoints: { storage, reachability } } : { appHost: service.origin, endpoints }),
+    ...(hasPrivateInternet
+      ? { endpoints: { storage, reachability } }
+      : { appHost: service.origin, endpoints }),
     ...configChanges,
   };
   await mkdir(dirname(configPath), { recursive: true });

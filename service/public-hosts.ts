@@ -9,7 +9,7 @@ import type { ServiceAnswer, ServiceRequest } from './server';
 
 /** The file in which the private internet looks up its hosts. */
 const hostsFilePath = process.env.VELMORA_HOSTS_FILE;
-export const isOnInternet = hostsFilePath !== undefined;
+export const hasPrivateInternet = hostsFilePath !== undefined;
 
 export const CONTENT_HOST = 'files.velmora-cdn.example';
 

@@ -20,7 +20,7 @@ import {
   assignAddress,
   CONTENT_HOST,
   changeAddress,
-  isOnInternet,
+  hasPrivateInternet,
   publicNameOf,
   redirectToContentNetwork,
 } from './public-hosts';
@@ -96,7 +96,7 @@ export class Service {
 
   async start(port = 0): Promise<this> {
     await this.openHost('main', port);
-    if (isOnInternet) await this.openHost(CONTENT_HOST);
+    if (hasPrivateInternet) await this.openHost(CONTENT_HOST);
     for (const peer of this.peers) {
       if (peer.start) this.stopFunctions.push(await peer.start(this));
     }
@@ -104,7 +104,7 @@ export class Service {
   }
 
   /** Opens another address with the same routes, for peers that play several hosts. Returns its origin. */
-  async openHost(name: string, port = 0, isSecure = isOnInternet): Promise<string> {
+  async openHost(name: string, port = 0, isSecure = hasPrivateInternet): Promise<string> {
     const listener: RequestListener = (request, response) => {
       this.serve(name, request, response).catch(error => {
         if (!response.headersSent) response.writeHead(500);
@@ -125,12 +125,12 @@ export class Service {
       );
     });
     await new Promise<void>((resolve, reject) => {
-      const listenOptions = isOnInternet
+      const listenOptions = hasPrivateInternet
         ? { port: 443, host: assignAddress(name) }
         : { port, host: '127.0.0.1' };
       server.once('error', reject).listen(listenOptions, resolve);
     });
-    const authority = isOnInternet
+    const authority = hasPrivateInternet
       ? publicNameOf(name)
       : `127.0.0.1:${(server.address() as AddressInfo).port}`;
     this.hosts.set(name, { server, origin: `${isSecure ? 'https' : 'http'}://${authority}` });
@@ -139,7 +139,7 @@ export class Service {
 
   /** Makes all open connections dead without closing them, as when the student's computer joins another network. */
   changeNetwork(): void {
-    if (isOnInternet) changeAddress();
+    if (hasPrivateInternet) changeAddress();
     for (const connection of this.connections.keys()) {
       connection.pause();
       connection.write = () => true;
@@ -187,7 +187,7 @@ export class Service {
   private async answer(request: ServiceRequest): Promise<ServiceAnswer> {
     if (request.path.startsWith('/__')) return this.answerTestRequest(request);
     if (request.method === 'OPTIONS') return { status: 204 };
-    const redirect = isOnInternet && redirectToContentNetwork(request);
+    const redirect = hasPrivateInternet && redirectToContentNetwork(request);
     if (redirect) return redirect;
     for (const route of this.peers.flatMap(peer => peer.routes)) {
       const match = matchRoute(route, request);
@@ -305,7 +305,7 @@ async function sendAnswer(
     'access-control-allow-methods': '*',
     'cache-control': 'no-store',
     'content-type': isRaw ? 'text/plain; charset=utf-8' : 'application/json; charset=utf-8',
-    ...(isOnInternet ? addPublicHeaders(origin, answer.headers) : answer.headers),
+    ...(hasPrivateInternet ? addPublicHeaders(origin, answer.headers) : answer.headers),
   });
   if (method === 'HEAD') response.end();
   else if (body instanceof Readable) await pipeline(body, response);

@@ -11,7 +11,7 @@ import { packQuestions } from '../../service/courseware/packed-questions';
 import { classServer } from '../../service/peers/class';
 import { aiSignals, lessonFactsOf } from '../../service/room-facts';
 import { listWeekLessons } from '../../service/week';
-import { enter, leaveByWindow, untilHome } from './classrooms';
+import { enterClass, leaveByWindow, untilHome } from './classrooms';
 import { CLASSROOM, type Context, HOME_PAGE, type Step, waitForRequest } from './context';
 import { findQuestion } from './lesson';
 
@@ -36,7 +36,7 @@ async function enterAt({ client, ...context }: Context, seconds: number): Promis
     await delay(500);
     return client.run(homePage.id, `${storedSecondCode} === '${seconds}'`);
   });
-  await enter({ client, ...context }, 'ai');
+  await enterClass({ client, ...context }, 'ai');
   await client.findPage(CLASSROOM, 30_000);
 }
 
@@ -45,7 +45,7 @@ const findOverlayView = async (context: Context) =>
   (await listViews(context)).find(({ url }) => url.includes(OVERLAY_PAGE) && !url.includes(MENU_PAGE))!;
 
 /** Waits until nothing covers the lesson: of the overlays' views only one is left, and it has no size. */
-async function untilFree(context: Context): Promise<void> {
+async function untilLessonUncovered(context: Context): Promise<void> {
   await waitFor('a lesson with nothing over it', 15_000, async () => {
     const overlayViews = (await listViews(context)).filter(({ url }) => url.includes(OVERLAY_PAGE));
     return overlayViews.length === 1 && overlayViews[0]!.bounds.width === 0;
@@ -75,7 +75,7 @@ async function answerQuestion(context: Context) {
   await photograph('ai-right-begins');
   await delay(1500);
   await photograph('ai-right');
-  await untilFree(context);
+  await untilLessonUncovered(context);
   const roomPage = await client.findPage(CLASSROOM);
   await client.until(roomPage.id, `document.querySelector('.player button').innerText === '暂停'`);
 }
@@ -95,9 +95,9 @@ async function useCatalogue(context: Context) {
   await photograph('ai-catalogue');
   await scrollLongCatalogue(context, menuPageId);
   await client.click(menuPageId, 'header button');
-  await untilFree(context);
+  await untilLessonUncovered(context);
   await client.click(await openMenu(), '.row:not(.locked)');
-  await untilFree(context);
+  await untilLessonUncovered(context);
   await client.until(roomPage.id, `document.querySelector('.player output').innerText < '1'`);
   await closeWhileAsked(context, roomPage.id, await openMenu());
 }
@@ -114,7 +114,7 @@ async function closeWhileAsked(context: Context, roomPageId: number, menuPageId:
   await client.run(menuPageId, `document.querySelector('header button').click()`);
   await delay(500);
   await client.click(roomPageId, '.question .button');
-  await untilFree(context);
+  await untilLessonUncovered(context);
 }
 
 /** A catalogue of forty items must scroll to the present one, which here is the same for the whole lesson. */
@@ -159,7 +159,7 @@ async function showOtherFeedback(context: Context) {
     await client.until(id, `document.querySelector('.content, .rows') !== null`);
     await delay(900);
     await photograph(`ai-${name}`);
-    await untilFree(context);
+    await untilLessonUncovered(context);
   }
 }
 

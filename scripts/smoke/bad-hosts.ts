@@ -46,7 +46,7 @@ async function measureStart({ service, env, photograph }: Context, name: BadHost
     env: { ...env, XDG_CONFIG_HOME: folder, APPDATA: folder, VELMORA_RUNTIME_CONFIG: configPath },
   });
   try {
-    if (!USABLE.has(name)) await findWayOut(client, name, () => photograph(`host-${name}`, client));
+    if (!USABLE.has(name)) await recoverFromErrorPage(client, name, () => photograph(`host-${name}`, client));
     const { uptimeMs } = await client.waitForAnnouncement('APP_INDEXED_LAUNCHED', 60_000);
     const { id } = await waitFor('the home page', 15_000, () => findHomePage(client));
     await client.until(id, `document.querySelector('[name=tel]') !== null`);
@@ -63,7 +63,11 @@ async function measureStart({ service, env, photograph }: Context, name: BadHost
 const findHomePage = async (client: DrivenClient) =>
   (await client.listWindows()).find(({ url, isVisible }) => isVisible && url.includes(HOME_PAGE));
 
-async function findWayOut(client: DrivenClient, name: BadHostName, photograph: () => Promise<unknown>) {
+async function recoverFromErrorPage(
+  client: DrivenClient,
+  name: BadHostName,
+  photograph: () => Promise<unknown>,
+) {
   const { id } = await client.findPage(ERROR_PAGE, 60_000);
   await client.until(id, `document.activeElement.textContent.includes('重新连接')`);
   const labels = await client.run(

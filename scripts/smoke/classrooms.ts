@@ -39,7 +39,7 @@ const BETWEEN_ENTRIES_MS = 5200;
 
 let lastEntryTime = Number.NEGATIVE_INFINITY;
 
-/** Notes that a room is entered now, for steps that enter rooms without `enter`. */
+/** Notes that a room is entered now, for steps that enter rooms without `enterClass`. */
 export function noteEntry(): void {
   lastEntryTime = Date.now();
 }
@@ -47,7 +47,7 @@ export function noteEntry(): void {
 /** Resolves when the client takes the next request to enter. */
 export const untilEntryAllowed = (): Promise<void> => delay(lastEntryTime + BETWEEN_ENTRIES_MS - Date.now());
 
-export async function enter({ client }: Context, kind: string, theme = ''): Promise<void> {
+export async function enterClass({ client }: Context, kind: string, theme = ''): Promise<void> {
   await untilEntryAllowed();
   const { id } = await client.findPage(HOME_PAGE);
   // The button may still be disabled from the last time that this lesson was entered.
@@ -80,7 +80,7 @@ export async function untilWindowFilled({ client }: Context, roomPageId: number)
 
 async function enterLiveClass(context: Context) {
   const { client, photograph } = context;
-  await enter(context, 'live');
+  await enterClass(context, 'live');
   const { id } = await client.findPage(CLASSROOM);
   await client.until(id, `document.body.innerText.includes('林老师')`);
   await untilWindowFilled(context, id);
@@ -165,7 +165,7 @@ export async function leaveByPage(context: Context) {
 
 async function enterAiClass(context: Context) {
   const { client, photograph } = context;
-  await enter(context, 'ai');
+  await enterClass(context, 'ai');
   const { id } = await client.findPage(CLASSROOM);
   await client.until(id, `document.querySelector('.player') !== null`);
   await photograph('ai-class');
@@ -189,7 +189,7 @@ export async function leaveByWindow(context: Context, windowId: number): Promise
 
 async function enterOlderClass(context: Context) {
   const { client, photograph, service } = context;
-  await enter(context, 'web');
+  await enterClass(context, 'web');
   const { id } = await client.findPage('/student/mix-room-live/older');
   await client.until(id, `document.body.innerText.includes('何老师')`);
   await photograph('older-class');
@@ -204,7 +204,7 @@ async function findRoomClosed(context: Context) {
   const { client, photograph } = context;
   for (const kind of ['web', 'live']) {
     roomPages.fault = 'down';
-    await enter(context, kind);
+    await enterClass(context, kind);
     const { id } = await client.findPage('ui_dialog_default');
     await client.until(id, `document.body.innerText.includes('教室还没有打开')`);
     await photograph(`${kind}-room-closed`);
@@ -217,7 +217,7 @@ async function findRoomClosed(context: Context) {
 async function openClassAgain(context: Context) {
   const { client, photograph } = context;
   roomPages.fault = 'shut';
-  await enter(context, 'live');
+  await enterClass(context, 'live');
   const { id } = await client.findPage('ui_dialog_default');
   await client.until(id, `document.body.innerText.includes('教室还没有打开')`);
   await photograph('class-closed');
@@ -245,7 +245,7 @@ async function reloadWithoutNetwork({ client, service }: Context, roomPageId: nu
 async function findRoomLate(context: Context) {
   const { client } = context;
   roomPages.fault = 'late';
-  await enter(context, 'live');
+  await enterClass(context, 'live');
   const dialog = await client.findPage('ui_dialog_default');
   await client.until(dialog.id, `document.body.innerText.includes('教室还没有打开')`);
   const listViews = async () => (await client.listWindows()).flatMap(window => window.views);

@@ -2,12 +2,12 @@
 import { cp, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { DrivenClient } from '../../driver/client';
-import { isOnInternet } from '../../service/public-hosts';
+import { hasPrivateInternet } from '../../service/public-hosts';
 import { PRODUCT_NAME } from '../../src/shell/engine/product';
 import { resourcePaths } from '../../src/update/hot/resources';
 import { APP_ROOT } from '../build';
 import { packageClientForThisComputer } from '../installed-client';
-import { findTestedNode } from '../shipped-node';
+import { fetchNodeForTests } from '../shipped-node';
 
 export interface Version {
   appVersion: string;
@@ -21,7 +21,7 @@ const isWindows = process.platform === 'win32';
  * reads all connections.
  */
 const createTrustVariables = () =>
-  isOnInternet && findTestedNode() !== process.execPath
+  hasPrivateInternet && fetchNodeForTests() !== process.execPath
     ? { NODE_EXTRA_CA_CERTS: '', SSL_CERT_FILE: process.env.NODE_EXTRA_CA_CERTS }
     : {};
 

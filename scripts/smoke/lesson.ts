@@ -17,7 +17,7 @@ import {
 } from '../../service/courseware/lesson';
 import { answers } from '../../service/peers/answers';
 import { settings } from '../../service/peers/settings';
-import { enter, leaveByPage, untilWindowFilled } from './classrooms';
+import { enterClass, leaveByPage, untilWindowFilled } from './classrooms';
 import { CLASSROOM, type Context, HOME_PAGE, type Step } from './context';
 import { findClass } from './signals';
 
@@ -92,7 +92,7 @@ async function closeQuestion({ client }: Context, name: CoursewareName): Promise
 }
 
 async function joinClass(context: Context): Promise<void> {
-  await enter(context, 'live');
+  await enterClass(context, 'live');
   const { id, room } = await findClass(context);
   await untilWindowFilled(context, id);
   // The lesson begins to play when the page asks for its teacher, so it can't be stopped before.

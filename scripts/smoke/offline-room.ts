@@ -16,7 +16,7 @@ const ROOM_PAGE = '/mix-room-local/room.html';
 const COURSEWARE_SELECTOR = '#lbp-player';
 const IS_PLAYING_CODE = `document.querySelector('.zone [aria-label=暂停]') && !document.querySelector('.state')`;
 /** Seconds, as the student reads them. */
-const SECOND_CODE = `(([minutes, seconds]) => minutes * 60 + +seconds)(
+const PLAYED_SECONDS_CODE = `(([minutes, seconds]) => minutes * 60 + +seconds)(
   document.querySelector('.time').textContent.split(' / ')[0].split(':'))`;
 
 async function enterRoom({ client }: Context): Promise<number> {
@@ -48,8 +48,11 @@ async function clickControl({ client }: Context, roomPageId: number, selector: s
 async function playLesson(context: Context) {
   const { client, photograph } = context;
   const id = await enterRoom(context);
-  const readSecond = () => client.run(id, SECOND_CODE) as Promise<number>;
-  await client.until(id, `document.querySelector('${COURSEWARE_SELECTOR} video') && ${SECOND_CODE} > 0`);
+  const readSecond = () => client.run(id, PLAYED_SECONDS_CODE) as Promise<number>;
+  await client.until(
+    id,
+    `document.querySelector('${COURSEWARE_SELECTOR} video') && ${PLAYED_SECONDS_CODE} > 0`,
+  );
   await photograph('offline-room');
   await clickControl(context, id, '[aria-label=暂停]');
   await client.until(id, `document.querySelector('.zone [aria-label=播放]') !== null`);
@@ -57,13 +60,13 @@ async function playLesson(context: Context) {
   await new Promise(resolve => setTimeout(resolve, 1500));
   assert.equal(await readSecond(), pausedSecond, 'a paused lesson stands still');
   await clickControl(context, id, 'progress');
-  await client.until(id, `${IS_PLAYING_CODE} && ${SECOND_CODE} >= 39 && ${SECOND_CODE} < 50`);
+  await client.until(id, `${IS_PLAYING_CODE} && ${PLAYED_SECONDS_CODE} >= 39 && ${PLAYED_SECONDS_CODE} < 50`);
   await clickControl(context, id, '.speed button');
   // A touch ends with "pointerleave" before its click, so a menu that closes on that event can't be used by finger.
   await client.tap(id, '.speed li:first-of-type button');
   await client.until(id, `document.querySelector('.speed').innerText === '2.0x'`);
   const [startTime, startSecond] = [Date.now(), await readSecond()];
-  await client.until(id, `${SECOND_CODE} >= ${startSecond + 8}`);
+  await client.until(id, `${PLAYED_SECONDS_CODE} >= ${startSecond + 8}`);
   assert(Date.now() - startTime < 7500, 'it plays twice as fast');
   await client.click(id, COURSEWARE_SELECTOR);
   await client.until(id, `document.querySelector('.panel.shown')?.getAnimations().length === 0`);
@@ -102,8 +105,8 @@ async function stayInRoom(context: Context) {
   // As on a display, where the browser asks the page first.
   await client.run(id, `dispatchEvent(new Event('beforeunload'))`);
   await client.click(id, '[role=dialog] .confirm');
-  const second = await client.run(id, SECOND_CODE);
-  await client.until(id, `${SECOND_CODE} > ${second}`);
+  const second = await client.run(id, PLAYED_SECONDS_CODE);
+  await client.until(id, `${PLAYED_SECONDS_CODE} > ${second}`);
 }
 
 async function resumeLesson(context: Context) {
@@ -126,11 +129,13 @@ async function resumeLesson(context: Context) {
   await client.click(roomPageId, '.speed li:last-of-type button');
   const results: string[] = [];
   for (const [way, leave] of Object.entries(waysToLeave)) {
-    const second = Number(await client.run(roomPageId, SECOND_CODE));
+    const second = Number(await client.run(roomPageId, PLAYED_SECONDS_CODE));
     await leave(roomPageId);
     await untilHome(context, OFFLINE_HOME);
     roomPageId = await enterRoom(context);
-    const resumedSecond = Number(await client.until(roomPageId, `${SECOND_CODE} > 0 && ${SECOND_CODE}`));
+    const resumedSecond = Number(
+      await client.until(roomPageId, `${PLAYED_SECONDS_CODE} > 0 && ${PLAYED_SECONDS_CODE}`),
+    );
     assert(
       resumedSecond >= second && resumedSecond <= second + 3,
       `${way}: from ${second} to ${resumedSecond}`,

@@ -22,7 +22,7 @@ export const olderLessonSteps: Step[] = [
 const cardSelector = (index: number) => `main li:nth-of-type(${index})`;
 const ONE_PART_PAGE = '/videoplayer?';
 const THREE_PARTS_PAGE = '/videoplayer_tss?';
-const SECOND_CODE = `document.querySelector('video').currentTime`;
+const PLAYED_SECONDS_CODE = `document.querySelector('video').currentTime`;
 const isAfterCode = (second: number) => `document.querySelector('video')?.currentTime > ${second}`;
 
 export async function openOlderLesson(
@@ -38,7 +38,7 @@ export async function openOlderLesson(
   return (await client.findPage(addressPart)).id;
 }
 
-export async function leave({ client }: Context, pageId: number): Promise<void> {
+export async function leaveOlderLesson({ client }: Context, pageId: number): Promise<void> {
   await client.click(pageId, '[aria-label=退出教室]');
   // The page may be gone before the click is answered.
   await client.click(pageId, '[role=dialog] .leaving button:last-child').catch(() => {});
@@ -96,16 +96,16 @@ async function isTimeLogged(context: Context): Promise<boolean> {
 async function resumeLesson(context: Context) {
   const { client } = context;
   const { id } = await client.findPage(ONE_PART_PAGE);
-  const second = Number(await client.run(id, SECOND_CODE));
-  await leave(context, id);
+  const second = Number(await client.run(id, PLAYED_SECONDS_CODE));
+  await leaveOlderLesson(context, id);
   await untilHome(context);
   await waitFor('the note of the time watched', 5000, () => isTimeLogged(context));
   const roomPageId = await openOlderLesson(context, 1, ONE_PART_PAGE);
   const resumedSecond = Number(
-    await client.until(roomPageId, `document.querySelector('video')?.videoWidth && ${SECOND_CODE}`),
+    await client.until(roomPageId, `document.querySelector('video')?.videoWidth && ${PLAYED_SECONDS_CODE}`),
   );
   assert(Math.abs(resumedSecond - second) < 4, `left at ${second}, found at ${resumedSecond}`);
-  await leave(context, roomPageId);
+  await leaveOlderLesson(context, roomPageId);
   await untilHome(context);
   return `left at ${second.toFixed(1)}, found at ${resumedSecond.toFixed(1)}`;
 }
@@ -131,7 +131,7 @@ async function changeRoom(context: Context) {
   // The teacher's picture is copied frame by frame from the film; the browser must not keep these copies in memory.
   const growthMB = Math.round(readMemoryMB(client.process.pid!) - memoryBeforeMB);
   assert(growthMB < 100, `it takes ${growthMB} MB more by now`);
-  await leave(context, id);
+  await leaveOlderLesson(context, id);
   await untilHome(context);
 }
 
@@ -143,7 +143,7 @@ async function playWithoutAnswers(context: Context) {
     await client.until(id, isAfterCode(2));
     if (fault !== 'silent') await client.until(id, `document.body.innerText.includes('聊天记录暂时看不到')`);
     await photograph(`older-${fault}`);
-    await leave(context, id);
+    await leaveOlderLesson(context, id);
     await untilHome(context);
   }
   olderLessons.fault = undefined;
@@ -192,7 +192,7 @@ async function playWithoutNetwork(context: Context) {
     const hasRooms = await client.run(roomPage.id, `document.querySelector('.room-select') !== null`);
     assert.equal(hasRooms, title === '数学复习课');
     await photograph('older-train');
-    await leave(context, roomPage.id);
+    await leaveOlderLesson(context, roomPage.id);
     await untilHome(context, OFFLINE_HOME);
   }
   service.setReachable(true);

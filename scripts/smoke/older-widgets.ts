@@ -4,19 +4,19 @@ import { waitFor } from '../../driver/client';
 import { beginExam, classExam, EXAM_QUESTIONS } from '../../service/peers/class-exam';
 import { marks } from '../../service/peers/marks';
 import { olderLessons } from '../../service/peers/older-lessons';
-import { enter, untilHome } from './classrooms';
+import { enterClass, untilHome } from './classrooms';
 import { type Context, HOME_PAGE, type Step, waitForRequest } from './context';
-import { leave, openOlderLesson } from './older-lessons';
+import { leaveOlderLesson, openOlderLesson } from './older-lessons';
 
 export const olderWidgetSteps: Step[] = [
   ['an answer to a question in an older class earns points', answerQuestion],
   ['an exam in an older class is left, resumed and handed in', answerExam],
   ['after the exam the student reads which answers were right', readExam],
   ['the teacher ends an exam, and collects an unfinished paper', collectExam],
-  ['an exam whose service fails says so, and can be tried again', failExam],
+  ['an exam whose service fails says so, and can be tried again', breakExamService],
   ['reading, course offers and marks work in an older class', tryOtherWidgets],
   ['a moment of an older lesson is marked, and found again', markMoment],
-  ['the service for marks fails, and the lesson plays on', failMarks],
+  ['the service for marks fails, and the lesson plays on', breakMarkService],
 ];
 
 const OLDER_CLASS = '/student/mix-room-live/older';
@@ -31,7 +31,7 @@ const IS_AT_REST_CODE = `new Promise(done => {
 const articleSelector = (number: number) => `article[data-number="${number}"]`;
 
 async function openClass(context: Context): Promise<number> {
-  await enter(context, 'web');
+  await enterClass(context, 'web');
   return (await context.client.findPage(OLDER_CLASS)).id;
 }
 async function leaveClass(context: Context, pageId: number): Promise<void> {
@@ -142,7 +142,7 @@ async function collectExam(context: Context) {
   await leaveClass(context, id);
 }
 
-async function failExam(context: Context) {
+async function breakExamService(context: Context) {
   const { client } = context;
   beginExam();
   const id = await openClass(context);
@@ -189,7 +189,7 @@ async function tryOtherWidgets(context: Context) {
 }
 
 const MARKED_LESSON = '/student/lesson/marked';
-const SECOND_CODE = `document.querySelector('video').currentTime`;
+const PLAYED_SECONDS_CODE = `document.querySelector('video').currentTime`;
 
 /** Presses a button of the controls, which appear when the pointer moves. */
 async function clickControl({ client }: Context, pageId: number, label: string): Promise<void> {
@@ -202,7 +202,7 @@ async function markMoment(context: Context) {
   const { client, photograph } = context;
   const id = await openOlderLesson(context, 4, MARKED_LESSON);
   await client.until(id, `document.querySelector('video')?.currentTime > 3`);
-  const second = Number(await client.run(id, SECOND_CODE));
+  const second = Number(await client.run(id, PLAYED_SECONDS_CODE));
   await clickControl(context, id, '标记');
   await client.until(id, hasTextCode('标记成功，你还可以添加标签'));
   await client.until(id, `document.querySelector('.panel img').naturalWidth > 0`);
@@ -220,14 +220,14 @@ async function markMoment(context: Context) {
   await client.until(id, `document.querySelector('.mark-list img')?.naturalWidth > 0`);
   await photograph('marks');
   await client.click(id, '.mark-list .picture');
-  await client.until(id, `${SECOND_CODE} < 30`);
+  await client.until(id, `${PLAYED_SECONDS_CODE} < 30`);
   await client.click(id, '.mark-list .delete');
   await client.click(id, '.mark-list .really');
   await client.until(id, hasTextCode('这节课还没有标记'));
   assert.deepEqual(marks.list, []);
 }
 
-async function failMarks(context: Context) {
+async function breakMarkService(context: Context) {
   const { client, photograph } = context;
   const { id } = await client.findPage(MARKED_LESSON);
   for (const fault of ['refusing', 'nonsense', 'silent'] as const) {
@@ -241,9 +241,9 @@ async function failMarks(context: Context) {
     await client.click(id, '.video-marks [role=dialog] footer button');
   }
   marks.fault = undefined;
-  const second = Number(await client.run(id, SECOND_CODE));
-  await client.until(id, `${SECOND_CODE} > ${second}`);
-  await leave(context, id);
+  const second = Number(await client.run(id, PLAYED_SECONDS_CODE));
+  await client.until(id, `${PLAYED_SECONDS_CODE} > ${second}`);
+  await leaveOlderLesson(context, id);
   await untilHome(context);
   await client.click((await client.findPage(HOME_PAGE)).id, 'nav .section:nth-of-type(1)');
 }

@@ -6,7 +6,7 @@ import { SIGNAL } from '../../service/class/lessons';
 import { type OverlayName, overlaySignals } from '../../service/class/overlay-signals';
 import { classServer } from '../../service/peers/class';
 import { photos } from '../../service/peers/room';
-import { enter, leaveByPage } from './classrooms';
+import { enterClass, leaveByPage } from './classrooms';
 import { CLASSROOM, type Context, type Step } from './context';
 
 export const overlaySteps: Step[] = [
@@ -70,7 +70,7 @@ async function findDrawnOverlay(context: Context): Promise<number> {
 
 async function joinClass(context: Context, theme = '') {
   const { client } = context;
-  await enter(context, 'live', theme);
+  await enterClass(context, 'live', theme);
   const { id, url } = await client.findPage(CLASSROOM, 30_000);
   liveRoomId = new URL(url).searchParams.get('liveRoomId')!;
   await client.until(id, `document.body.innerText.includes('林老师')`);

@@ -9,7 +9,7 @@ import { type Context, HOME_PAGE, type Step } from './context';
 
 export const practiceSteps: Step[] = [
   ['the student practises until every question is answered', practise],
-  ['a practice package fails, and loads at a later try', failPackages],
+  ['a practice package fails, and loads at a later try', breakPracticePackage],
   ['the practice game crashes; the student goes on at the same question', crashGame],
   ['the practice goes on while the network is away', practiseWithoutNetwork],
 ];
@@ -40,7 +40,7 @@ async function untilQuestionShown({ client }: Context, pageId: number, text: str
   await delay(DRAWING_MS);
 }
 
-const jumpTo = ({ client }: Context, pageId: number, optionIndex: number) =>
+const clickLeaf = ({ client }: Context, pageId: number, optionIndex: number) =>
   client.click(pageId, `.leaf:nth-of-type(${optionIndex + 1})`);
 
 function findAnswers({ id }: { id: string }): Map<number, number> | undefined {
@@ -56,8 +56,8 @@ async function practise(context: Context) {
   for (const [index, { text, right }] of warmUpPractice.questions.entries()) {
     await untilQuestionShown(context, id, text);
     if (index === 0) await photograph('practice-question');
-    if (index === 1) await jumpTo(context, id, (right + 1) % 3);
-    await jumpTo(context, id, right);
+    if (index === 1) await clickLeaf(context, id, (right + 1) % 3);
+    await clickLeaf(context, id, right);
     if (index === 1) await photograph('practice-answered');
   }
   await client.until(id, `document.body.innerText.includes('全部完成')`);
@@ -74,7 +74,7 @@ async function practise(context: Context) {
   );
 }
 
-async function failPackages(context: Context) {
+async function breakPracticePackage(context: Context) {
   const { client, photograph } = context;
   const packageName = `practice-${wordPractice.questions[1]!.tid}.zip`;
   setFaults({ [packageName]: { status: 503 } });
@@ -95,7 +95,7 @@ async function crashGame(context: Context) {
   const { client, photograph } = context;
   const [firstQuestion, secondQuestion] = wordPractice.questions;
   const crashedPage = await findGame(context);
-  await jumpTo(context, crashedPage.id, firstQuestion!.right);
+  await clickLeaf(context, crashedPage.id, firstQuestion!.right);
   await untilQuestionShown(context, crashedPage.id, secondQuestion!.text);
   await client.crash(crashedPage.id);
   const { id } = (await waitFor('the game once more', 30_000, async () => {
@@ -114,7 +114,7 @@ async function practiseWithoutNetwork(context: Context) {
   const { id } = await findGame(context);
   for (const { text, right } of wordPractice.questions.slice(1)) {
     await untilQuestionShown(context, id, text);
-    await jumpTo(context, id, right);
+    await clickLeaf(context, id, right);
   }
   await dispatchAtHome('online');
   // The last question is answered. The student leaves without waiting until the game says so.
