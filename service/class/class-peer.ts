@@ -77,7 +77,7 @@ export class ClassPeer implements Peer {
     if (otherActions.signLifetime) server.signLifetimeMs = otherActions.signLifetime;
     if (otherActions.drop) server.drop();
     if (otherActions.freeze) server.freeze();
-    if (otherActions.move) server.move();
+    if (otherActions.move) server.moveToOtherDataCentre();
     if (otherActions.trouble) server.requestReconnect();
   }
 

@@ -88,7 +88,7 @@ export class ClassServer {
   }
 
   /** Moves the class to the other data centre without telling the students: they have to find out by themselves. */
-  move(): void {
+  moveToOtherDataCentre(): void {
     this.currentCentreIndex = 1 - this.currentCentreIndex;
   }
 

@@ -121,14 +121,21 @@ export class StudentLine {
 }
 
 /** It nests so deep that `JSON.parse` reads it, but `JSON.stringify` fails with the result. */
-const ABYSS = `${'{"a":'.repeat(9999)}0${'}'.repeat(9999)}`;
+const DEEPLY_NESTED_JSON = `${'{"a":'.repeat(9999)}0${'}'.repeat(9999)}`;
 
 function withLitter(frame: { msg_list?: unknown[] }): string {
   if (!frame.msg_list) return JSON.stringify(frame);
   // `2 ** 53` is so large that adding 1 doesn't change it.
-  const litter = [null, 'null', 7, { signal_id: 2 ** 53 }, { signal_id: { toString: 0 } }, 'ABYSS'];
+  const litter = [
+    null,
+    'null',
+    7,
+    { signal_id: 2 ** 53 },
+    { signal_id: { toString: 0 } },
+    'DEEPLY_NESTED_JSON',
+  ];
   const text = JSON.stringify({ ...frame, msg_list: [...litter, ...frame.msg_list] });
-  return text.replace('"ABYSS"', ABYSS);
+  return text.replace('"DEEPLY_NESTED_JSON"', DEEPLY_NESTED_JSON);
 }
 
 export const streamIdOf = ({ liveRoomId }: ClassRoom) => `stream-${liveRoomId}`;

@@ -16,7 +16,7 @@ export const sourceTypes: Record<CoursewareName, number> = { pages: 81, choice: 
 export const aiSourceTypes: Record<CoursewareName, number> = { ...sourceTypes, pages: 85 };
 
 /** The type of packages that have only one question for this courseware. */
-export const packedQuestionType = (name: CoursewareName): number => sourceTypes[name] + 20;
+export const packedQuestionTypeOf = (name: CoursewareName): number => sourceTypes[name] + 20;
 
 /** The number of the signal with which a teacher starts, changes, feeds or ends this package. */
 export const signalNumber = (name: CoursewareName, kind: keyof typeof ContainerSignalType): number =>

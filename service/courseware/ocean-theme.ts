@@ -6,7 +6,7 @@ import { actor, popping, RIBBONS, ribbon } from '../../artwork/stage';
 import { sourceNameNoMap } from '../../src/vocabulary';
 
 type Files = Record<string, string | Buffer>;
-type Film = ReturnType<typeof animation>;
+type Lottie = ReturnType<typeof animation>;
 
 const MASK =
   '<g fill="none" stroke="#17393b" stroke-width="7"><rect x="62" y="70" width="52" height="40" rx="18" fill="#bfe9ff" fill-opacity=".55"/><rect x="126" y="70" width="52" height="40" rx="18" fill="#bfe9ff" fill-opacity=".55"/><path d="M114 88h12"/></g><path d="M196 112V34q0-16 16-16" fill="none" stroke="#ff7a59" stroke-width="12" stroke-linecap="round"/>';
@@ -90,14 +90,14 @@ export const oceanTheme: Readonly<Record<number, Files>> = {
 };
 
 /** An animation as files of a theme, which keeps the animation's pictures in a folder beside it. */
-function toThemeFiles(name: string, film: Film): Files {
+function toThemeFiles(name: string, lottie: Lottie): Files {
   const files: Files = {};
-  const assets = film.assets.map(asset => {
+  const assets = lottie.assets.map(asset => {
     const [, type, content] = /^data:image\/(\w+)[^,]*,(.*)$/.exec(String(asset.p)) ?? [];
     if (!type) return asset;
     const fileName = `${asset.id}.${type}`;
     files[`${name}/images/${fileName}`] = Buffer.from(content!, 'base64');
     return { ...asset, u: 'images/', p: fileName, e: 0 };
   });
-  return { [`${name}/index.json`]: JSON.stringify({ ...film, assets }), ...files };
+  return { [`${name}/index.json`]: JSON.stringify({ ...lottie, assets }), ...files };
 }

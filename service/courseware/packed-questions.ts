@@ -1,5 +1,5 @@
 /** Questions that travel as packages instead of in the teacher's signals. */
-import { type CoursewareName, coursewareNames, packedQuestionType, signalNumber } from './catalogue';
+import { type CoursewareName, coursewareNames, packedQuestionTypeOf, signalNumber } from './catalogue';
 import type { LessonSignal } from './lesson';
 
 export interface PackedQuestion {
@@ -19,7 +19,7 @@ export function packQuestions(lesson: LessonSignal[]) {
     const name = coursewareOpenedBy(step.signal.sig_no);
     if (!question || !name) return step;
     const tid = data.interactId;
-    questions.push({ tid, at: step.at, sourceType: packedQuestionType(name), question });
+    questions.push({ tid, at: step.at, sourceType: packedQuestionTypeOf(name), question });
     return { ...step, signal: { ...step.signal, data: { ...data, tid } } };
   });
   return { signals, questions };

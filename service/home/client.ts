@@ -111,12 +111,12 @@ export const client = {
     downloadManager?.stopDownload(id, listener);
   },
   /**
-   * Saves a lesson's notes in a folder that the student chooses, then calls `whenSaved`. If something goes wrong, the
+   * Saves a lesson's notes in a folder that the student chooses, then calls `onSaved`. If something goes wrong, the
    * client itself tells the student.
    */
-  saveNotes({ notes }: RecordedLesson | OlderLesson, whenSaved: () => void) {
+  saveNotes({ notes }: RecordedLesson | OlderLesson, onSaved: () => void) {
     downloadManager ??= createManager('LectureDownloadManager');
-    downloadManager?.downloadNotes({ ...notes }, ({ type }: DownloadEvent) => type === 'done' && whenSaved());
+    downloadManager?.downloadNotes({ ...notes }, ({ type }: DownloadEvent) => type === 'done' && onSaved());
   },
   removeDownload: (uid: string, id: string) =>
     new Promise<void>(resolve => {

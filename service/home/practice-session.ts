@@ -35,7 +35,7 @@ interface Session {
 export const currentSession = ref<Session>();
 const isOpen = (session: Session) => currentSession.value === session;
 
-export async function start(practice: Practice, loadList: Session['loadList']): Promise<void> {
+export async function startPractice(practice: Practice, loadList: Session['loadList']): Promise<void> {
   const session: Session = reactive({
     practice,
     loadList,
@@ -45,17 +45,17 @@ export async function start(practice: Practice, loadList: Session['loadList']): 
     isBusy: false,
   });
   currentSession.value = session;
-  await prepare(session);
+  await preparePractice(session);
 }
 
 /** Back to the home page, at any moment. What has been answered stays answered. */
-export async function leave(): Promise<void> {
+export async function leavePractice(): Promise<void> {
   currentSession.value = undefined;
   await exerciseBook.close();
 }
 
 /** Fetches whatever is missing, then goes on where the child was. */
-export function prepare(session: Session): Promise<void> {
+export function preparePractice(session: Session): Promise<void> {
   return runExclusively(session, async () => {
     Object.assign(session, { stage: 'fetching', message: '正在准备练习…', progress: 0 });
     session.packages ??= await request<PracticePackages>(`practice/${session.practice.id}`);
@@ -121,7 +121,7 @@ async function continuePractice(session: Session): Promise<void> {
   await runExclusively(session, async () => {
     hasOpened = await openNext(session);
   });
-  if (!hasOpened && isOpen(session)) await prepare(session);
+  if (!hasOpened && isOpen(session)) await preparePractice(session);
 }
 
 exerciseBook.serveGame({
@@ -130,12 +130,12 @@ exerciseBook.serveGame({
   },
   practiceLeave(_, reply) {
     reply({});
-    void leave();
+    void leavePractice();
   },
 });
 
 exerciseBook.onGameLost(() => {
   const session = currentSession.value;
   if (session?.stage !== 'playing') return;
-  void (listUnansweredQuestions(session).length > 0 ? prepare(session) : leave());
+  void (listUnansweredQuestions(session).length > 0 ? preparePractice(session) : leavePractice());
 });

@@ -15,7 +15,7 @@ const student = ref<Student | null>();
 const fault = ref('');
 
 export function useStudent() {
-  return { student, fault, restore, signIn, signOut };
+  return { student, fault, loadStudent, signIn, signOut };
 }
 
 /** Stores who is signed in, for the client's offline page: it shows a greeting and the student's lessons. */
@@ -26,7 +26,7 @@ const storeStudent = (newStudent: Student | null) =>
   );
 
 /** Asks the service who is signed in, as after a reload. The client is told again; it ignores what it knows already. */
-async function restore(): Promise<void> {
+async function loadStudent(): Promise<void> {
   try {
     student.value = await request<Student | null>('me');
     fault.value = '';

@@ -67,7 +67,7 @@ const starsOf = ({ notes }: ClassRoom, studentUid: string): number =>
     .filter(({ uid = studentUid }) => uid === studentUid)
     .reduce((sum, { stars = 1 }) => sum + stars, 0);
 
-function enter(facts: LessonFacts): ServiceAnswer {
+function answerFacts(facts: LessonFacts): ServiceAnswer {
   const room = classServer.getRoom(facts.liveRoomId);
   if (facts.kind === 'live' && !room.isPlaying && room.notes.length === 0) room.play(lessons.perimeter!());
   const chat = room.messages
@@ -154,7 +154,7 @@ export const peer: Peer = {
     createAssetsRoute('room', '/student/mix-room-live'),
     { method: 'GET', path: '/common-ui.html', answer: answerOverlayPage },
     createAssetsRoute(OVERLAY_FOLDER, ''),
-    { method: 'GET', path: '/student/api/room/facts', answer: inClass(enter) },
+    { method: 'GET', path: '/student/api/room/facts', answer: inClass(answerFacts) },
     { method: 'GET', path: '/student/api/room/courseware', answer: inClass(answerCourseware) },
     { method: 'GET', path: '/student/api/room/result', answer: inClass(answerResult) },
     { method: 'POST', path: '/student/api/room/photo', answer: inClass(takePhoto) },

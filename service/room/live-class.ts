@@ -78,5 +78,5 @@ export function useLiveClass(
     if (!(await sendToClass({ hand: isRaised })) && isHandUp.value === isRaised) isHandUp.value = !isRaised;
   };
 
-  return { lines: chatLines, stars, isHandUp, say, raiseHand: toggleHand };
+  return { lines: chatLines, stars, isHandUp, say, toggleHand };
 }

@@ -9,7 +9,7 @@ const createSheet = (uid: number) => ({
 });
 const storedSheets = [createSheet(21), createSheet(22)];
 const feStorageLocalData = async () => ({ data: { data: storedSheets } });
-vi.mock('./container', () => ({ host: () => ({ httpRequst, feStorageLocalData }) }));
+vi.mock('./container', () => ({ getHost: () => ({ httpRequst, feStorageLocalData }) }));
 
 test('an answer that was left unsent without a network is sent once, while its student is signed in', async () => {
   vi.useFakeTimers();

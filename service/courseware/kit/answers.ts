@@ -5,7 +5,7 @@
  * student signs in on this computer again.
  */
 import { reactive } from 'vue';
-import { type Classroom, host } from './container';
+import { type Classroom, getHost } from './container';
 
 const ANSWER_URL = '/liveme/student/interact/answer';
 /** An answer that has not been confirmed by then is sent again. */
@@ -52,7 +52,7 @@ export class AnswerBook<Value> {
 
   async save(): Promise<void> {
     const data = JSON.parse(JSON.stringify(this.sheets));
-    await host().feStorageLocalData({ type: 'write', name: toStoreName(this.name), data });
+    await getHost().feStorageLocalData({ type: 'write', name: toStoreName(this.name), data });
   }
 
   async handIn(sheet: Sheet<Value>): Promise<void> {
@@ -89,7 +89,7 @@ const isUnsent = ({ answerId, progress }: Sheet<unknown>, uid: Classroom['uid'])
 const toStoreName = (name: string) => `answers_${name}`;
 
 async function readSheets<Value>(name: string): Promise<Sheet<Value>[]> {
-  const answer = await host().feStorageLocalData({ type: 'read', name: toStoreName(name) });
+  const answer = await getHost().feStorageLocalData({ type: 'read', name: toStoreName(name) });
   const sheets = (answer.data as { data?: unknown } | null | undefined)?.data;
   return Array.isArray(sheets) ? sheets : [];
 }
@@ -98,7 +98,7 @@ async function postAnswer({ answerId, interactId, value }: Sheet<unknown>): Prom
   const params = { answerId, interactId, value: JSON.stringify(value) };
   const whenTimedOut = new Promise<undefined>(resolve => setTimeout(resolve, CONFIRMATION_LIMIT_MS));
   const outcome = await Promise.race([
-    host()
+    getHost()
       .httpRequst({ url: ANSWER_URL, params })
       .catch(() => undefined),
     whenTimedOut,

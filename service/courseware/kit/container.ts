@@ -8,7 +8,7 @@ import { type HostV2, JSBridage } from '../../../sdk/page-bridge';
 
 type Data = Record<string, unknown>;
 
-export const host = (): HostV2['invokeMethod'] => JSBridage.apiV2!.invokeMethod;
+export const getHost = (): HostV2['invokeMethod'] => JSBridage.apiV2!.invokeMethod;
 
 /** Tells the room's page that the answer to a question has arrived. */
 export const notifyAnswerReceived = (interactId: number) => liveCourseAnswerResult({ interactId });
@@ -54,14 +54,14 @@ export function serveContainer(page: CoursewarePage): void {
     __CONTAINER_SDK__: {
       async triggerHook(hookName: string, params: Signal & Classroom) {
         await hooks[hookName]?.(params);
-        host().hookFinished({ hookName });
+        getHost().hookFinished({ hookName });
       },
     },
     receiveSignal: deliverSignals,
     signalRecover(signals: Signal[]) {
       deliverSignals(signals);
-      host().recoverFinished();
+      getHost().recoverFinished();
     },
   });
-  host().hookFinished({ hookName: 'LOAD' });
+  getHost().hookFinished({ hookName: 'LOAD' });
 }

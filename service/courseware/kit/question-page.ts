@@ -1,6 +1,6 @@
 /** What all question pages have in common: a question comes, is answered once, and may get its solution. */
 import { type Component, createApp, h, reactive } from 'vue';
-import { type CoursewareName, packedQuestionType } from '../catalogue';
+import { type CoursewareName, packedQuestionTypeOf } from '../catalogue';
 import type { Opening, Solution } from '../questions';
 import { AnswerBook, type Sheet } from './answers';
 import { type Classroom, notifyAnswerReceived, serveContainer } from './container';
@@ -61,6 +61,6 @@ async function fetchPackedQuestion<Question>(
   tid: number | undefined,
   { interactSourcePath }: Classroom,
 ): Promise<Question> {
-  const response = await fetch(`${interactSourcePath}${packedQuestionType(name)}/${tid}/question.json`);
+  const response = await fetch(`${interactSourcePath}${packedQuestionTypeOf(name)}/${tid}/question.json`);
   return response.json();
 }

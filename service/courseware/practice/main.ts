@@ -26,8 +26,8 @@ interface QuestionPlace {
 }
 
 const folders: Folders = { bundleUrl: '', resourceUrl: '' };
-const state = reactive<{ question?: PracticeQuestion; place?: QuestionPlace; isHome: boolean }>({
-  isHome: false,
+const state = reactive<{ question?: PracticeQuestion; place?: QuestionPlace; isFinished: boolean }>({
+  isFinished: false,
 });
 
 const withSlash = (folder: string) => folder.replace(/\/?$/, '/');
@@ -58,7 +58,7 @@ async function sendAnswer(value: number): Promise<void> {
   const { tid } = state.question!;
   const { isLast } = await callHomePage<{ isLast: boolean }>('practiceAnswer', { tid, value });
   if (!isLast) return;
-  state.isHome = true;
+  state.isFinished = true;
   playSound('home');
 }
 
@@ -69,7 +69,7 @@ createApp({
     h(PondPage, {
       question: state.question,
       place: state.place,
-      isHome: state.isHome,
+      isFinished: state.isFinished,
       key: state.question.tid,
       onSound: playSound,
       onAnswer: sendAnswer,
@@ -84,7 +84,7 @@ serveContainer({
   async change(data) {
     const place = data as unknown as QuestionPlace;
     const response = await fetch(`${withSlash(folders.resourceUrl)}${place.tid}/question.json`);
-    Object.assign(state, { place, question: await response.json(), isHome: false });
+    Object.assign(state, { place, question: await response.json(), isFinished: false });
   },
   clear: () => Object.assign(state, { question: undefined }),
   onSignal() {},

@@ -1,34 +1,37 @@
-/** Compares an answer with what is expected. Plain values must be equal; a `Test` stands for a value that can vary. */
+/** Compares an answer with what is expected. Plain values must be equal; a `Matcher` stands for a value that can vary. */
 
-export interface Test {
+export interface Matcher {
   /** Shown beside the answer. */
   readonly name: string;
   fits(value: unknown): boolean;
 }
 
-const createTest = (name: string, fits: (value: unknown) => boolean): Test => ({ name, fits });
+const createMatcher = (name: string, fits: (value: unknown) => boolean): Matcher => ({ name, fits });
 
 export const some = {
-  text: createTest('文本', value => typeof value === 'string' && value !== ''),
-  number: createTest('数字', value => typeof value === 'number' && Number.isFinite(value)),
-  flag: createTest('是/否', value => typeof value === 'boolean'),
-  record: createTest('记录', value => typeof value === 'object' && value !== null && !Array.isArray(value)),
-  list: createTest('列表', value => Array.isArray(value)),
-  map: createTest('映射', value => value instanceof Map && value.size > 0),
-  bytes: createTest('字节', value => value instanceof Uint8Array && value.length > 0),
-  value: createTest('任意值', () => true),
+  text: createMatcher('文本', value => typeof value === 'string' && value !== ''),
+  number: createMatcher('数字', value => typeof value === 'number' && Number.isFinite(value)),
+  flag: createMatcher('是/否', value => typeof value === 'boolean'),
+  record: createMatcher(
+    '记录',
+    value => typeof value === 'object' && value !== null && !Array.isArray(value),
+  ),
+  list: createMatcher('列表', value => Array.isArray(value)),
+  map: createMatcher('映射', value => value instanceof Map && value.size > 0),
+  bytes: createMatcher('字节', value => value instanceof Uint8Array && value.length > 0),
+  value: createMatcher('任意值', () => true),
 };
 
-/** What is expected of an answer, in the answer's own form. Any value in it can be replaced by a `Test`. */
+/** What is expected of an answer, in the answer's own form. Any value in it can be replaced by a `Matcher`. */
 export type Expected<Answer> =
-  | Test
+  | Matcher
   | (Answer extends (infer Item)[]
       ? Expected<Item>[]
       : Answer extends object
         ? { [Member in keyof Answer]?: Expected<Answer[Member]> }
         : Answer);
 
-const isTest = (value: unknown): value is Test => typeof (value as Test | null)?.fits === 'function';
+const isMatcher = (value: unknown): value is Matcher => typeof (value as Matcher | null)?.fits === 'function';
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null;
 
@@ -37,7 +40,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
  * expected is a difference, too.
  */
 export function differenceOf(expected: unknown, answer: unknown, path = ''): string | undefined {
-  if (isTest(expected)) return expected.fits(answer) ? undefined : path || '·';
+  if (isMatcher(expected)) return expected.fits(answer) ? undefined : path || '·';
   if (!isRecord(expected) || !isRecord(answer)) return Object.is(expected, answer) ? undefined : path || '·';
   const members = new Set([...Object.keys(expected), ...Object.keys(answer)]);
   for (const member of members) {
@@ -51,6 +54,6 @@ export function differenceOf(expected: unknown, answer: unknown, path = ''): str
 /** The value as text for the page's table. */
 export function textOf(value: unknown): string {
   if (value instanceof Uint8Array) return `‹${value.length} 字节›`;
-  const text = JSON.stringify(value, (_, member) => (isTest(member) ? `‹${member.name}›` : member));
+  const text = JSON.stringify(value, (_, member) => (isMatcher(member) ? `‹${member.name}›` : member));
   return `${text}`.replace(/"(‹[^"›]+›)"/g, '$1');
 }
