@@ -323,7 +323,7 @@ test('a request that a hook redirects keeps its method, body and id, and arrives
 });
 
 test('a page stays when it opens a PDF, which is saved', async () => {
-  const browser = (windows as never as { browser(): EngineSession }).browser();
+  const browser = (windows as never as { getBrowser(): EngineSession }).getBrowser();
   await browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: folder });
   await page.loadURL(`${baseUrl}/page`);
   const failures: string[] = [];
