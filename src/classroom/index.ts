@@ -70,7 +70,7 @@ const containersOf = (liveRoomId: unknown) => sourceManager.getNowRuntimeContain
 
 const aiSignalPlayer = new AISignalPlayer({
   containers: containerManager,
-  roomContainers: () => containersOf(appState.getState(STATE.ROOM.GO_ROOM_OPTIONS).liveRoomId),
+  listRoomContainers: () => containersOf(appState.getState(STATE.ROOM.GO_ROOM_OPTIONS).liveRoomId),
 });
 
 const services: LectureServices = {
@@ -96,8 +96,8 @@ function createCompleteMixRoomConfig(options: LectureOptions) {
 }
 
 export const lectureManager = new LectureManager({
-  mixRoom: new RoomLecture('mixRoom', services, createCompleteMixRoomConfig),
-  aiRoom: new RoomLecture('aiRoom', { ...services, aiPlayer: aiSignalPlayer }, options =>
+  mixLecture: new RoomLecture('mixRoom', services, createCompleteMixRoomConfig),
+  aiLecture: new RoomLecture('aiRoom', { ...services, aiPlayer: aiSignalPlayer }, options =>
     createAiRoomConfig(options, sourcesOf(options.liveRoomId)),
   ),
   whenPermanentInitDone: callback => containerManager.whenPermanentInitDone(callback),

@@ -52,7 +52,7 @@ beforeEach(() => {
   vi.spyOn(doubleCloud, 'removeCourseRules').mockReturnValue();
 });
 
-const openRooms = () => created.windows.filter(window => window !== home && !window.isDestroyed);
+const listOpenRooms = () => created.windows.filter(window => window !== home && !window.isDestroyed);
 
 async function enter(url = LIVE_URL): Promise<FakeWindow> {
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: url }]);
@@ -65,7 +65,7 @@ async function enter(url = LIVE_URL): Promise<FakeWindow> {
 test('the classroom window opens when its page is ready, and the home window hides once that is drawn', async () => {
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE_URL }]);
   await vi.advanceTimersByTimeAsync(0);
-  const [room] = openRooms();
+  const [room] = listOpenRooms();
   expect([room!.isVisible(), home.isVisible()]).toEqual([false, true]);
   let draw = () => {};
   room!.page.answer = () => new Promise<void>(resolve => (draw = resolve));
@@ -83,7 +83,7 @@ test('the classroom window opens when its page is ready, and the home window hid
 test('the home window stays visible if the classroom is closed while it opens', async () => {
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE_URL }]);
   await vi.advanceTimersByTimeAsync(0);
-  const room = openRooms()[0]!;
+  const room = listOpenRooms()[0]!;
   let draw = () => {};
   room.page.answer = () => new Promise<void>(resolve => (draw = resolve));
   room.page.emit('dom-ready');
@@ -117,7 +117,7 @@ test.each<[string, (room: FakeWindow) => unknown, noticeCount: number]>([
     EV2AppInit.mainManager!.addBrowserView({ name: 'room', url: 'https://velmora-class.example/room' });
     await leave(room);
     await vi.advanceTimersByTimeAsync(0);
-    expect(openRooms()).toEqual([]);
+    expect(listOpenRooms()).toEqual([]);
     expect(home.isVisible()).toBe(true);
     expect(created.views.every(view => view.isDestroyed)).toBe(true);
     expect(created.views.at(-1)!.page.sentMessages.map(([channel]) => channel)).toContain('closeClassWindow');
@@ -170,9 +170,9 @@ test.each<[string, (room: FakeWindow) => unknown]>([
   ]);
   await vi.advanceTimersByTimeAsync(0);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.SAN_LIVE);
-  await leave(openRooms()[0]!);
+  await leave(listOpenRooms()[0]!);
   await vi.advanceTimersByTimeAsync(1);
-  expect([openRooms(), home.isVisible(), blockers.activeCount]).toEqual([[], true, 0]);
+  expect([listOpenRooms(), home.isVisible(), blockers.activeCount]).toEqual([[], true, 0]);
   expect(doubleCloud.removeCourseRules).toHaveBeenCalledTimes(1);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
   expect(events).toEqual(['APP_BEFORE_CLASSEXIT', 'CLASS_EXIT']);
@@ -204,10 +204,10 @@ test('a click on a class right after leaving one shows a notice, and the class o
   await vi.advanceTimersByTimeAsync(1000);
   await click(AI_URL);
   expect(toasts.mock.calls.map(([, { duration }]) => duration)).toEqual([4000, 3000]);
-  expect(openRooms()).toEqual([]);
+  expect(listOpenRooms()).toEqual([]);
   await vi.advanceTimersByTimeAsync(3000);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([AI_URL]);
-  openRooms()[0]!.close();
+  expect(listOpenRooms().map(({ page }) => page.url)).toEqual([AI_URL]);
+  listOpenRooms()[0]!.close();
 });
 
 test('a click on a class counts even if the window of the class before has yet to close', async () => {
@@ -216,8 +216,8 @@ test('a click on a class counts even if the window of the class before has yet t
   vi.spyOn(home, 'whenShown').mockImplementationOnce(() => click(AI_URL));
   await leaveByPage();
   await vi.advanceTimersByTimeAsync(5000);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([AI_URL]);
-  openRooms()[0]!.close();
+  expect(listOpenRooms().map(({ page }) => page.url)).toEqual([AI_URL]);
+  listOpenRooms()[0]!.close();
 });
 
 test('a double click on a class enters it once, even if the student leaves it soon', async () => {
@@ -226,9 +226,9 @@ test('a double click on a class enters it once, even if the student leaves it so
   await click();
   await vi.advanceTimersByTimeAsync(1000);
   await click();
-  openRooms()[0]!.close();
+  listOpenRooms()[0]!.close();
   await vi.advanceTimersByTimeAsync(20_000);
-  expect([openRooms(), toasts.mock.calls]).toEqual([[], []]);
+  expect([listOpenRooms(), toasts.mock.calls]).toEqual([[], []]);
 });
 
 test.each([
@@ -240,8 +240,8 @@ test.each([
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI_URL, switchRoom: true }]);
   if (isLeft) room.close();
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(openRooms().map(({ page }) => page.url)).toEqual(openUrls);
-  for (const room of openRooms()) room.close();
+  expect(listOpenRooms().map(({ page }) => page.url)).toEqual(openUrls);
+  for (const room of listOpenRooms()) room.close();
 });
 
 function slowDownService(): void {
@@ -257,12 +257,12 @@ test('while the service is slow the student is told to wait, but not in a room',
   await vi.advanceTimersByTimeAsync(1000);
   expect(toasts.mock.lastCall?.[1].msg).toContain('请稍等');
   await vi.advanceTimersByTimeAsync(7000);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE_URL]);
+  expect(listOpenRooms().map(({ page }) => page.url)).toEqual([LIVE_URL]);
   home.hide();
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE_URL, switchRoom: true }]);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(toasts).toHaveBeenCalledOnce();
-  openRooms()[0]!.close();
+  listOpenRooms()[0]!.close();
 });
 
 test('a second click while the service is slow opens no second room, and the first one stays', async () => {
@@ -271,10 +271,10 @@ test('a second click while the service is slow opens no second room, and the fir
   await vi.advanceTimersByTimeAsync(6000);
   await click();
   await vi.advanceTimersByTimeAsync(3000);
-  const [room] = openRooms();
+  const [room] = listOpenRooms();
   room!.page.emit('dom-ready');
   await vi.advanceTimersByTimeAsync(20_000);
-  expect([room!.isDestroyed, openRooms().length]).toEqual([false, 1]);
+  expect([room!.isDestroyed, listOpenRooms().length]).toEqual([false, 1]);
   room!.close();
 });
 
@@ -286,8 +286,8 @@ test('a downloaded film that is opened while a class waits for the service repla
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, filmUrl]);
   // Meanwhile the service has answered for the class.
   await vi.advanceTimersByTimeAsync(3000);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([filmUrl]);
-  openRooms()[0]!.close();
+  expect(listOpenRooms().map(({ page }) => page.url)).toEqual([filmUrl]);
+  listOpenRooms()[0]!.close();
 });
 
 test('a class keeps its rules when the service answers late for the class that it has replaced', async () => {
@@ -299,8 +299,8 @@ test('a class keeps its rules when the service answers late for the class that i
   const removeRules = vi.mocked(doubleCloud.removeCourseRules).mockClear();
   await click(AI_URL);
   await vi.advanceTimersByTimeAsync(3000);
-  expect([openRooms().length, removeRules.mock.calls]).toEqual([1, []]);
-  openRooms()[0]!.close();
+  expect([listOpenRooms().length, removeRules.mock.calls]).toEqual([1, []]);
+  listOpenRooms()[0]!.close();
 });
 
 test('an older classroom that is opened while a class waits for the service gets its own host object', async () => {
@@ -310,15 +310,15 @@ test('an older classroom that is opened while a class waits for the service gets
   const olderRoom = { enter: 'https://velmora-class.example/older', sanLive: 1 };
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, olderRoom]);
   await vi.advanceTimersByTimeAsync(20_000);
-  expect(openRooms().map(({ options }) => options.bridge?.name)).toEqual(['bwSanlive']);
-  openRooms()[0]!.close();
+  expect(listOpenRooms().map(({ options }) => options.bridge?.name)).toEqual(['bwSanlive']);
+  listOpenRooms()[0]!.close();
 });
 
 test('skipping an update on the way to class opens the class, and skipping one later at home does not', async () => {
   checkUpdate.mockResolvedValue({ IS_UPDATE: 1 });
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE_URL }]);
   await vi.advanceTimersByTimeAsync(0);
-  expect(openRooms()).toEqual([]);
+  expect(listOpenRooms()).toEqual([]);
   globalEventHub.emit(IAppGlobalEventEnumV2.APP_UPDATE, { type: IUpdateStatus.OPEN });
   await vi.advanceTimersByTimeAsync(1000);
   const skip = async () => {
@@ -326,11 +326,11 @@ test('skipping an update on the way to class opens the class, and skipping one l
     await vi.advanceTimersByTimeAsync(0);
   };
   await skip();
-  expect(openRooms()).toHaveLength(1);
-  openRooms()[0]!.close();
+  expect(listOpenRooms()).toHaveLength(1);
+  listOpenRooms()[0]!.close();
   // When another update is skipped later, at home, no class opens.
   await skip();
-  expect(openRooms()).toEqual([]);
+  expect(listOpenRooms()).toEqual([]);
 });
 
 test('a class that is left before it has drawn anything does not open again', async () => {
@@ -338,7 +338,7 @@ test('a class that is left before it has drawn anything does not open again', as
   await vi.advanceTimersByTimeAsync(1000);
   room.close();
   await vi.advanceTimersByTimeAsync(10_000);
-  expect([openRooms(), home.isVisible()]).toEqual([[], true]);
+  expect([listOpenRooms(), home.isVisible()]).toEqual([[], true]);
 });
 
 test('a class whose page crashes while the home page comes up after it is not opened again', async () => {
@@ -348,7 +348,7 @@ test('a class whose page crashes while the home page comes up after it is not op
   await leaveByPage();
   crash('room');
   await vi.advanceTimersByTimeAsync(10_000);
-  expect([openRooms(), home.isVisible()]).toEqual([[], true]);
+  expect([listOpenRooms(), home.isVisible()]).toEqual([[], true]);
 });
 
 test('a class that hangs, and crashes while the student closes it, is not opened again', async () => {
@@ -358,7 +358,7 @@ test('a class that hangs, and crashes while the student closes it, is not opened
   room.closeForUser();
   crash('room');
   await vi.advanceTimersByTimeAsync(20_000);
-  expect([openRooms(), home.isVisible()]).toEqual([[], true]);
+  expect([listOpenRooms(), home.isVisible()]).toEqual([[], true]);
 });
 
 test('a class of which several pages crash at once is opened again only once', async () => {
@@ -368,9 +368,9 @@ test('a class of which several pages crash at once is opened again only once', a
   lostRoom.page.emit('process-gone', { reason: 'crashed' });
   await vi.advanceTimersByTimeAsync(1000);
   expect(lostRoom.isDestroyed).toBe(true);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE_URL]);
+  expect(listOpenRooms().map(({ page }) => page.url)).toEqual([LIVE_URL]);
   expect(created.windows).toHaveLength(3);
-  openRooms()[0]!.close();
+  listOpenRooms()[0]!.close();
 });
 
 test('a switch to another class opens its window before the old one closes, and never shows the home page', async () => {
@@ -380,17 +380,17 @@ test('a switch to another class opens its window before the old one closes, and 
   const showHome = vi.spyOn(home, 'show');
   const whenRoomsCounted = new Promise(resolve =>
     oldRoom.on('close', () =>
-      resolve(openRooms().filter(room => room !== oldRoom && room.isVisible()).length),
+      resolve(listOpenRooms().filter(room => room !== oldRoom && room.isVisible()).length),
     ),
   );
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: AI_URL, switchRoom: true }], true);
   await vi.advanceTimersByTimeAsync(0);
   expect(oldRoom.isDestroyed).toBe(true);
   expect(await whenRoomsCounted).toBe(1);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([AI_URL]);
+  expect(listOpenRooms().map(({ page }) => page.url)).toEqual([AI_URL]);
   expect(showHome).not.toHaveBeenCalled();
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(RoomType.AI);
-  openRooms()[0]!.close();
+  listOpenRooms()[0]!.close();
 });
 
 test('a student who closes the next class while its window is empty gets home, and can enter it again', async () => {
@@ -400,12 +400,12 @@ test('a student who closes the next class while its window is empty gets home, a
   slowDownService();
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE_URL, switchRoom: true }]);
   await vi.advanceTimersByTimeAsync(1000);
-  openRooms()[0]!.closeForUser();
-  expect([openRooms(), home.isVisible()]).toEqual([[], true]);
+  listOpenRooms()[0]!.closeForUser();
+  expect([listOpenRooms(), home.isVisible()]).toEqual([[], true]);
   await click();
   await vi.advanceTimersByTimeAsync(20_000);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([LIVE_URL]);
-  openRooms()[0]!.close();
+  expect(listOpenRooms().map(({ page }) => page.url)).toEqual([LIVE_URL]);
+  listOpenRooms()[0]!.close();
 });
 
 test('a class that follows another one keeps the bandwidth, until the student is back at home', async () => {
@@ -415,7 +415,7 @@ test('a class that follows another one keeps the bandwidth, until the student is
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, olderRequest);
   await vi.advanceTimersByTimeAsync(0);
   expect([oldRoom.isDestroyed, bandwidth.isReserved]).toEqual([true, true]);
-  openRooms()[0]!.close();
+  listOpenRooms()[0]!.close();
   expect(bandwidth.isReserved).toBe(false);
 });
 
@@ -429,7 +429,7 @@ test('after a failed switch of classes, the next class that ends resets its stat
   await vi.advanceTimersByTimeAsync(0);
   whenShown.mockRestore();
   expect(appState.getState(STATE.ROOM.IS_SWITCH)).toBe(false);
-  for (const room of openRooms()) room.close();
+  for (const room of listOpenRooms()) room.close();
 });
 
 /** `answer`: what the page says to the nth question whether its window may close. `pausesMs`: before each attempt. */
@@ -517,18 +517,18 @@ test.each(PAIRS)('from %s to %s: only the second stays open, and leads back home
     await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, ROOMS[name]!.request]);
     await vi.advanceTimersByTimeAsync(6000);
   }
-  const [room, ...otherRooms] = openRooms();
+  const [room, ...otherRooms] = listOpenRooms();
   expect([room!.page.url, otherRooms]).toEqual([expect.stringContaining(ROOMS[to]!.address), []]);
   expect([room!.isVisible(), home.isVisible(), blockers.activeCount]).toEqual([true, false, 1]);
   await leaveByPage();
   await vi.advanceTimersByTimeAsync(0);
-  expect([openRooms(), home.isVisible(), blockers.activeCount]).toEqual([[], true, 0]);
+  expect([listOpenRooms(), home.isVisible(), blockers.activeCount]).toEqual([[], true, 0]);
 });
 
 test.each(Object.keys(ROOMS))('%s that loads slowly is covered by the loading page', async name => {
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, ROOMS[name]!.request]);
   await vi.advanceTimersByTimeAsync(500);
-  const room = openRooms()[0]!;
+  const room = listOpenRooms()[0]!;
   expect(room.views).toEqual([]);
   await vi.advanceTimersByTimeAsync(500);
   expect(room.views.map(({ page }) => page.url)).toEqual([expect.stringContaining('loading/index.html')]);
@@ -539,9 +539,9 @@ test('a crash in a downloaded lesson closes it and shows the home page', async (
   const { request } = ROOMS['a downloaded lesson']!;
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, request]);
   await vi.advanceTimersByTimeAsync(6000);
-  openRooms()[0]!.page.emit('process-gone', { reason: 'crashed' });
+  listOpenRooms()[0]!.page.emit('process-gone', { reason: 'crashed' });
   await vi.advanceTimersByTimeAsync(1000);
-  expect([openRooms(), home.isVisible()]).toEqual([[], true]);
+  expect([listOpenRooms(), home.isVisible()]).toEqual([[], true]);
 });
 
 test('no window opens again when the client quits during a switch of classes', async () => {
@@ -569,8 +569,8 @@ test.each<[string, () => unknown]>([
   await happen();
   await vi.advanceTimersByTimeAsync(2000);
   whenShown.mockRestore();
-  expect([openRooms().map(({ page }) => page.url), home.isVisible()]).toEqual([[AI_URL], false]);
-  openRooms()[0]!.close();
+  expect([listOpenRooms().map(({ page }) => page.url), home.isVisible()]).toEqual([[AI_URL], false]);
+  listOpenRooms()[0]!.close();
 });
 
 test('an older classroom opened after a class gets its own host object, also after a crash', async () => {
@@ -579,10 +579,10 @@ test('an older classroom opened after a class gets its own host object, also aft
   const olderRoom = { enter: 'https://velmora-class.example/older', switchRoom: true, sanLive: 1 };
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [olderRoom]);
   await vi.advanceTimersByTimeAsync(6000);
-  const [firstRoom] = openRooms();
+  const [firstRoom] = listOpenRooms();
   crash('mainWindow');
   await vi.advanceTimersByTimeAsync(1000);
-  const [secondRoom] = openRooms();
+  const [secondRoom] = listOpenRooms();
   expect([firstRoom, secondRoom].map(room => room!.options.bridge?.name)).toEqual(['bwSanlive', 'bwSanlive']);
   expect(secondRoom).not.toBe(firstRoom);
   secondRoom!.close();
@@ -596,8 +596,8 @@ test('a page that asks for another class without "switchRoom" leaves its own cla
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [JSON.stringify({ enter: AI_URL })]);
   await vi.advanceTimersByTimeAsync(0);
   expect([oldRoom.isDestroyed, onLeaving.mock.calls.length]).toEqual([true, 1]);
-  expect(openRooms().map(({ page }) => page.url)).toEqual([AI_URL]);
-  openRooms()[0]!.close();
+  expect(listOpenRooms().map(({ page }) => page.url)).toEqual([AI_URL]);
+  listOpenRooms()[0]!.close();
 });
 
 test.each([{ switchRoom: true }, { enter: 'x' }, 'https://velmora-class.example/live'])(
@@ -607,7 +607,7 @@ test.each([{ switchRoom: true }, { enter: 'x' }, 'https://velmora-class.example/
     await vi.advanceTimersByTimeAsync(6000);
     await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [request]);
     await vi.advanceTimersByTimeAsync(0);
-    expect([openRooms(), home.isVisible()]).toEqual([[room], false]);
+    expect([listOpenRooms(), home.isVisible()]).toEqual([[room], false]);
     expect(appState.getState(STATE.ROOM.LESSON_ID)).toBe('7');
     room.close();
   },
@@ -617,7 +617,7 @@ test('a class whose rules cannot be fetched does not open, and the home page sta
   vi.mocked(doubleCloud.getCourseRules).mockRejectedValue(new Error('net::ERR_INTERNET_DISCONNECTED'));
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [home.id, { enter: LIVE_URL }]);
   await vi.advanceTimersByTimeAsync(0);
-  expect([openRooms(), home.isVisible(), blockers.activeCount]).toEqual([[], true, 0]);
+  expect([listOpenRooms(), home.isVisible(), blockers.activeCount]).toEqual([[], true, 0]);
   expect(appState.getState(STATE.ROOM.ROOM_TYPE)).toBe(0);
 });
 
@@ -652,6 +652,6 @@ test('a refused switch of rooms closes the class and shows the home page', async
   vi.mocked(doubleCloud.getCourseRules).mockResolvedValue(false);
   await appManager.entryHandle(IEntryEnum.GoClassRoomEntry, [{ enter: LIVE_URL, switchRoom: true }]);
   await vi.advanceTimersByTimeAsync(0);
-  expect(openRooms()).toEqual([]);
+  expect(listOpenRooms()).toEqual([]);
   expect([home.isVisible(), blockers.activeCount]).toEqual([true, 0]);
 });

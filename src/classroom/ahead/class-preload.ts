@@ -6,7 +6,7 @@ import type { StreamRequest } from '../../vocabulary/contracts/second-generation
 import { classCourseware } from '../courseware/class-courseware';
 import type { RoomOptions, RoomUrlArguments } from '../rooms/room-request';
 import { CoursewareOnTheWay, type PageListener } from './on-the-way';
-import { aiRoom, mixRoom, type RoomKind } from './room-kinds';
+import { aiRoomKind, mixRoomKind, type RoomKind } from './room-kinds';
 
 /** A download that ended within this time before the page asks is still good. */
 const RESULT_VALID_MS = 30_000;
@@ -112,4 +112,4 @@ export class ClassPreload<Courseware = unknown> {
 }
 
 /** The courseware of both kinds of class, by the name of the road that leads there. */
-export const preload = { mix: new ClassPreload(mixRoom), ai: new ClassPreload(aiRoom) };
+export const preload = { mix: new ClassPreload(mixRoomKind), ai: new ClassPreload(aiRoomKind) };

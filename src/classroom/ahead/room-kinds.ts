@@ -43,7 +43,7 @@ const toJson = (value: unknown): string | undefined => JSON.stringify(value);
 /** The address of the room's page without the "#/" of its router. */
 const routeOf = ({ enter = '' }: RoomOptions) => enter.replace('#/', '');
 
-export const mixRoom: RoomKind<Parameters<typeof classCourseware._getMIXSourceTypeList>[0]> = {
+export const mixRoomKind: RoomKind<Parameters<typeof classCourseware._getMIXSourceTypeList>[0]> = {
   label: '进教室',
   requestLabel: '进教室Action',
   grayKey: OSKAL_KEY.NEW_GOCLASSROOM_FLOW_V2,
@@ -76,7 +76,7 @@ export const mixRoom: RoomKind<Parameters<typeof classCourseware._getMIXSourceTy
     classCourseware.runMIXRoomLectureDownload(courseware, listener, isAhead),
 };
 
-export const aiRoom: RoomKind<Parameters<typeof classCourseware._getAISourceTypeList>[0]> = {
+export const aiRoomKind: RoomKind<Parameters<typeof classCourseware._getAISourceTypeList>[0]> = {
   label: 'ai',
   requestLabel: 'ai进教室Action',
   grayKey: OSKAL_KEY.NEW_GOCLASSROOM_FLOW_AI,

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type FakePage, resetFakeShell } from '../../../test/support/fake-shell';
 import {
   CLOSE,
-  createLessonSignal as course,
+  createLessonSignal,
   createQuestionSignal,
   NORMAL,
   PlayedClass,
@@ -62,7 +62,7 @@ test('a question that the room closes before its container is ready does not ope
   sendAsTeacher(createQuestionSignal(START));
   await lesson.close('CODE_114', CloseType.DESTROY);
   await whenReady;
-  sendAsTeacher(course(UPDATE));
+  sendAsTeacher(createLessonSignal(UPDATE));
   await vi.waitFor(() => expect(calledHooks()).toEqual(['BOOTSTRAP', 'UPDATE']));
   expect([...host.views.keys()]).toEqual(['courseContainer']);
 });
@@ -163,13 +163,13 @@ test('a question is opened again when its page crashes, but only once', async ()
 
 test('a question that comes back after a crash stays below the page that the teacher has turned to since', async () => {
   await lesson.begin();
-  sendAsTeacher(createQuestionSignal(START), course(UPDATE), course(NORMAL));
+  sendAsTeacher(createQuestionSignal(START), createLessonSignal(UPDATE), createLessonSignal(NORMAL));
   await vi.waitFor(() =>
     expect(calledHooks()).toEqual(['BOOTSTRAP', 'BOOTSTRAP', 'UPDATE', 'receiveSignal']),
   );
   crash(host.views.get('CODE_114'));
   await vi.waitFor(() => expect(calledHooks()).toHaveLength(5));
-  sendAsTeacher(course(RESET));
+  sendAsTeacher(createLessonSignal(RESET));
   await vi.waitFor(() => expect(calledHooks()).toHaveLength(6));
   const raisedNames = ['courseContainer', 'CODE_114', 'CODE_114', 'courseContainer', 'room'];
   expect(lesson.setTopBrowserView.mock.calls.flat()).toEqual(raisedNames);

@@ -58,12 +58,12 @@ export class ZozodAdContainerManager {
     const { periods, withoutExcluded } = this.needs;
     const gate = this.connectGate();
     const onFailure = (error: ContainerTaskError) => this.reportFailure(error);
-    const needs = { hostWindow, gate, periods, withoutExcluded, onFailure };
-    this.classContainers = new ZozodAdContainerBiz(config, registrations, needs);
+    const containerNeeds = { hostWindow, gate, periods, withoutExcluded, onFailure };
+    this.classContainers = new ZozodAdContainerBiz(config, registrations, containerNeeds);
     this.unsubscribe();
     this.unsubscribe = window.onMainMessage((name, request: CloseRequest, { sourceID }) =>
       name === ContainerManagerIpcEvent.ENSURE_CLOSE
-        ? this.answerClose(request, window, sourceID)
+        ? this.closeOnRequest(request, window, sourceID)
         : undefined,
     );
     containerProtocol._bootstrap();
@@ -92,7 +92,7 @@ export class ZozodAdContainerManager {
   }
 
   /** A page wants a container reset or gone, and waits for the answer. */
-  private async answerClose(
+  private async closeOnRequest(
     { cbKey, data }: CloseRequest,
     window: MainWindow,
     viewId: number,

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type FakePage, resetFakeShell } from '../../../test/support/fake-shell';
 import {
   CLOSE,
-  createLessonSignal as course,
+  createLessonSignal,
   createQuestionSignal,
   NORMAL,
   PlayedClass,
@@ -136,16 +136,16 @@ class Lesson {
   }
   turnTo(pageNumber: number, tid?: number): void {
     this.expectedScreen.pageNumber = pageNumber;
-    this.send(course(UPDATE, { pageNumber, tid }));
+    this.send(createLessonSignal(UPDATE, { pageNumber, tid }));
   }
   /** Shows the next step of the same page: 7.1 belongs to page 7. */
   showNextStep(pageNumber: number): void {
     this.expectedScreen.pageNumber = pageNumber;
-    this.send(course(NORMAL, { pageNumber }));
+    this.send(createLessonSignal(NORMAL, { pageNumber }));
   }
   resetPages(): void {
     this.expectedScreen.pageNumber = undefined;
-    this.send(course(RESET));
+    this.send(createLessonSignal(RESET));
   }
   ask(tid?: number): void {
     this.show(++this.lastId);
@@ -326,7 +326,7 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       lesson.hang(COURSE_NAME);
       lesson.turnTo(3);
       await passTime(1000);
-      sendAsTeacher(course(NORMAL, {}));
+      sendAsTeacher(createLessonSignal(NORMAL, {}));
       return 15_500;
     },
   ],

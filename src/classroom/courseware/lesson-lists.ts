@@ -29,7 +29,7 @@ export function formatOriginResource({ resource, curResourceId }: LessonData): L
   const { softwarePackageList, resourcePackageList, lastSendTid, resourceSplitConfig, downloadVolume } =
     record;
   return {
-    sourceList: record.sourceList?.length ? record.sourceList : formatOldVersion(record),
+    sourceList: record.sourceList?.length ? record.sourceList : listSeparatePackages(record),
     softwarePackageList: softwarePackageList ?? [],
     resourcePackageList: resourcePackageList ?? [],
     lastSendTid,
@@ -40,7 +40,7 @@ export function formatOriginResource({ resource, curResourceId }: LessonData): L
 }
 
 /** The packages of a lesson whose record has no `sourceList`, but names them one by one. */
-function formatOldVersion({ uiConfig, lbkSignal, lbkCourseware }: CoursewareResource): ListedPackage[] {
+function listSeparatePackages({ uiConfig, lbkSignal, lbkCourseware }: CoursewareResource): ListedPackage[] {
   const items: ListedPackage[] = [];
   const add = (alias: string, address: PackageAddress) => {
     const { url = '', md5 = '', cdnUrlList = [], resourceSize = 0 } = address;

@@ -168,7 +168,7 @@ export class AppBusinessManager implements Stages {
     this.currentStage = stage;
     PcStageLog.info('当前阶段：', stage, context);
     this.updateContext(context);
-    if (stage === IAPPStageEnum.APP_ENTER_ROOM) markRoom(context);
+    if (stage === IAPPStageEnum.APP_ENTER_ROOM) addRoomToReports(context);
     if (stage === IAPPStageEnum.APP_INDEX_PAGE && context.from) {
       forgetRoom();
       globalEventHub.emit(Event.APP_CLASSEXIT);
@@ -219,7 +219,7 @@ export class AppBusinessManager implements Stages {
 }
 
 /** Reports name the lesson while the student is in class. */
-function markRoom({ lessonId, courseId, roomType }: Partial<StageContext>): void {
+function addRoomToReports({ lessonId, courseId, roomType }: Partial<StageContext>): void {
   apmTool._syncCommonArgs({ lessonid: lessonId, courseid: courseId }, { roomType });
 }
 

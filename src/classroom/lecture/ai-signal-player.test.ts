@@ -35,7 +35,7 @@ beforeEach(() => {
           ? { name: 'CODE_114', sourceType: 114, signalType: 3, closeSignalNo: 23, closeSignalType: 4 }
           : undefined,
     },
-    roomContainers: () => [],
+    listRoomContainers: () => [],
   });
   const window = {
     onMainMessage: (listener: BusListener) => {

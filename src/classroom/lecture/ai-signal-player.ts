@@ -33,7 +33,7 @@ export interface AIThumbnailConfig {
 
 export interface AISignalPlayerNeeds {
   containers: Pick<ZozodAdContainerManager, '_queryContainerInfo' | '_handleAIAction'>;
-  roomContainers(): ContainerPackage[];
+  listRoomContainers(): ContainerPackage[];
 }
 
 type PlayResult = { status: 0; data: Record<string, never> } | { status: 1; errmsg: string };
@@ -90,7 +90,7 @@ export class AISignalPlayer {
       case AISignalPlayerIpcEvent.AI_GET_SIGNALIST:
         return reply(lesson.signalStore?.getAllOriginSignals() ?? []);
       case AISignalPlayerIpcEvent.AI_GET_ROOM_CONTAINER:
-        return reply(this.needs.roomContainers());
+        return reply(this.needs.listRoomContainers());
       case AISignalPlayerIpcEvent.AI_GET_MENU_LIST:
         // AI lessons have no menu, but a page that asks for one waits for an answer.
         return reply([]);
@@ -106,10 +106,10 @@ export class AISignalPlayer {
 
   /** Always ends with an answer: the page sends nothing more until it has one. */
   private async play(lesson: Lesson, request: AIPlayAction): Promise<PlayResult> {
-    const isSend = request.action === IAISignalAction.SEND;
-    SignalManagerLog.info(`AI_PLAY_ACTION 当前是${isSend ? '发题' : '关题'}`, request, lesson.closeSignal);
+    const isOpening = request.action === IAISignalAction.SEND;
+    SignalManagerLog.info(`AI_PLAY_ACTION 当前是${isOpening ? '发题' : '关题'}`, request, lesson.closeSignal);
     try {
-      const signal = isSend
+      const signal = isOpening
         ? await this.prepareOpeningSignal(lesson, request)
         : makeClosingSignal(lesson, request);
       await this.needs.containers._handleAIAction(signal);

@@ -48,8 +48,8 @@ beforeEach(() => {
   };
   tellRoomPage.mockClear();
   manager = new LectureManager({
-    mixRoom: new RoomLecture('mixRoom', services, options => createMixRoomConfig(options, NO_SOURCES)),
-    aiRoom: new RoomLecture('aiRoom', { ...services, aiPlayer: createService('player') }, options =>
+    mixLecture: new RoomLecture('mixRoom', services, options => createMixRoomConfig(options, NO_SOURCES)),
+    aiLecture: new RoomLecture('aiRoom', { ...services, aiPlayer: createService('player') }, options =>
       createAiRoomConfig(options, NO_SOURCES),
     ),
     whenPermanentInitDone,

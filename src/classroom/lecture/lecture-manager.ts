@@ -23,8 +23,8 @@ const ROOM_STATES = [
 ];
 
 export interface LectureNeeds {
-  mixRoom: RoomLecture;
-  aiRoom: RoomLecture;
+  mixLecture: RoomLecture;
+  aiLecture: RoomLecture;
   whenPermanentInitDone(callback: (status: PermanentStatus) => void): void;
   tellRoomPage(message: LectureUpdateMessage): void;
 }
@@ -35,7 +35,7 @@ export class LectureManager {
   /**
    * The kind of class in each window. When a page ends its class and begins it again, the room's type is already reset.
    */
-  private readonly lectures = new WeakMap<MainWindow, RoomLecture>();
+  private readonly lectureByWindow = new WeakMap<MainWindow, RoomLecture>();
 
   constructor(private readonly needs: LectureNeeds) {}
 
@@ -52,8 +52,8 @@ export class LectureManager {
     localData.set(LocalDataKey.D3D_TYPE, options.d3dType || 0);
     appState.setState(ROOM.GO_ROOM_OPTIONS, options);
     this.runningLecture?.lecture._close();
-    const lecture = this.lectures.get(window) ?? this.chooseLecture();
-    this.lectures.set(window, lecture);
+    const lecture = this.lectureByWindow.get(window) ?? this.chooseLecture();
+    this.lectureByWindow.set(window, lecture);
     this.startServices(lecture, options, window);
     globalEventHub.once(IAppGlobalEventEnumV2.APP_BEFORE_CLASSEXIT, this._lectureClose);
     return true;
@@ -71,12 +71,12 @@ export class LectureManager {
       throw error;
     }
     this.onLecturePermanentInitDone(status => lecture._whenPermanentInitDone(status));
-    this.onLecturePermanentInitDone(status => this.reportPermanent(status));
+    this.onLecturePermanentInitDone(status => this.reportPermanentContainers(status));
   }
 
   private chooseLecture(): RoomLecture {
-    const { mixRoom, aiRoom } = this.needs;
-    return appState.getState(ROOM.ROOM_TYPE) === RoomType.MIX_ROOM_LIVE ? mixRoom : aiRoom;
+    const { mixLecture, aiLecture } = this.needs;
+    return appState.getState(ROOM.ROOM_TYPE) === RoomType.MIX_ROOM_LIVE ? mixLecture : aiLecture;
   }
 
   /** The class counts as entered at once; its connection may follow later. */
@@ -100,7 +100,7 @@ export class LectureManager {
     this.needs.whenPermanentInitDone(handler);
   }
 
-  private reportPermanent(status: PermanentStatus): void {
+  private reportPermanentContainers(status: PermanentStatus): void {
     const failedTypes = Object.keys(status).filter(sourceType => !status[sourceType]);
     const statusText = JSON.stringify(status);
     GoClassRoomLog.info(

@@ -16,7 +16,7 @@ const READING_TIME_MS = 1000;
  * A page that refuses so often within this time can't be showing its question any more. The room then closes, otherwise
  * the student could never leave.
  */
-const INSISTENCE = { refusals: 5, withinMs: 6000 };
+const FORCED_CLOSE = { refusals: 5, withinMs: 6000 };
 
 const MAY_CLOSE_SCRIPT = `document.dispatchEvent(new Event('${CLOSE_WANTED}', { cancelable: true }))`;
 
@@ -39,8 +39,8 @@ export function askBeforeClosing(room: Room): void {
     if (!room.isBeingClosed) return;
     room.isBeingClosed = false;
     answeredAt = performance.now();
-    refusalTimes = [...refusalTimes.filter(time => answeredAt - time < INSISTENCE.withinMs), answeredAt];
-    if (mayClose !== false || refusalTimes.length >= INSISTENCE.refusals) window.close();
+    refusalTimes = [...refusalTimes.filter(time => answeredAt - time < FORCED_CLOSE.withinMs), answeredAt];
+    if (mayClose !== false || refusalTimes.length >= FORCED_CLOSE.refusals) window.close();
   };
   window.on('close-wanted', question => {
     question.prevent();

@@ -81,4 +81,4 @@ export class RoomLaunchBW {
   }
 }
 
-export const roomLaunch = new RoomLaunchBW();
+export const roomSplash = new RoomLaunchBW();

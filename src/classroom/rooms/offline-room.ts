@@ -8,7 +8,7 @@ import { activeRoom } from './active-room';
 import { bizTypeOf } from './biz-line';
 import { displayAwake } from './display-awake';
 import { replaceHome } from './home-return';
-import { roomLaunch } from './launch-splash';
+import { roomSplash } from './launch-splash';
 import { refuseEntry, showBrokenRequest } from './refusals';
 import { openPage } from './room-page';
 import type { RoomOptions } from './room-request';
@@ -41,7 +41,7 @@ export class RoomManager {
     const colour = roomColourOf(uid, id);
     if (colour) window.setBackgroundColor(colour);
     const cover = () => {
-      roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(bizLine) });
+      roomSplash.launch({ remoteWin: window, bizType: bizTypeOf(bizLine) });
       replaceHome(window);
     };
     // Must come before the window is shown, because a window that is already visible gets no splash.
@@ -54,7 +54,7 @@ export class RoomManager {
   }
 
   private watch(window: Window): void {
-    window.page.once('did-finish-load', () => setTimeout(() => roomLaunch.destroy(), SPLASH_AFTER_LOAD_MS));
+    window.page.once('did-finish-load', () => setTimeout(() => roomSplash.destroy(), SPLASH_AFTER_LOAD_MS));
     // Close the room when its page has died. The empty window has no button to leave, and no progress is lost.
     window.page.on('process-gone', () => window.close());
   }

@@ -19,7 +19,7 @@ import { activeRoom } from './active-room';
 import { bizTypeOf } from './biz-line';
 import { displayAwake } from './display-awake';
 import { replaceHome } from './home-return';
-import { roomLaunch } from './launch-splash';
+import { roomSplash } from './launch-splash';
 import { isLoadReplaced } from './main-window';
 import { interceptOfflineURL, needsShippedPage } from './offline-address';
 import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
@@ -92,7 +92,7 @@ function showRoom(window: Window, url: string): void {
     replaceHome(window);
   };
   const cover = () => {
-    roomLaunch.launch({ remoteWin: window, bizType: bizTypeOf(getUrlparams(url, 'bizLine')) });
+    roomSplash.launch({ remoteWin: window, bizType: bizTypeOf(getUrlparams(url, 'bizLine')) });
     replaceHome(window);
   };
   showWithPage(window, { cover, show });
@@ -145,7 +145,7 @@ function leaveFullScreen(window: Window): void {
 function watchPage(window: Window, url: string): void {
   const { page } = window;
   page.on('did-stop-loading', () => {
-    roomLaunch.destroy();
+    roomSplash.destroy();
     window.setTitle(runtimeConfig.appTitle);
   });
   page.on('did-finish-load', () => {

@@ -12,7 +12,7 @@ import {
 } from '../../windows/page-content';
 import { activeRoom } from './active-room';
 import { askStudent } from './ask-student';
-import { roomLaunch, SPLASH_AFTER_MS, SPLASH_LIMIT_MS } from './launch-splash';
+import { roomSplash, SPLASH_AFTER_MS, SPLASH_LIMIT_MS } from './launch-splash';
 import { isLoadReplaced } from './main-window';
 import { showRoomWindow } from './room-window';
 
@@ -129,7 +129,7 @@ export async function openPage({ window, page = window.page, load }: Arrival): P
   let requestedAt = 0;
   let requestLimitMs = 0;
   while (await isMissing()) {
-    roomLaunch.destroy();
+    roomSplash.destroy();
     showRoomWindow(window);
     inBackground('text of an error page', page.executeJavaScript(HIDE_ERROR_SCRIPT));
     // A weak computer may take long to draw a room whose document is there.

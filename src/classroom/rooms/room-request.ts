@@ -50,7 +50,7 @@ export interface Road {
   leadsTo: 'classroom' | 'older classroom' | 'offline room';
   roomType: RoomType;
   /** Rules, updates and switches are looked at first. */
-  isChecked: boolean;
+  needsCheck: boolean;
   preDownload?: PreDownloadKind;
 }
 
@@ -106,17 +106,17 @@ export function hasValidAddress({ options, isOffline }: RoomRequest): boolean {
 export function chooseRoad({ options, isOffline, urlArguments }: RoomRequest): Road {
   if (typeof options === 'string') {
     const roomType = isOffline ? RoomType.SAN_OFFLINE : RoomType.SAN_LIVE;
-    return { leadsTo: 'older classroom', roomType, isChecked: !isOffline };
+    return { leadsTo: 'older classroom', roomType, needsCheck: !isOffline };
   }
   if (isOffline) {
-    return { leadsTo: 'offline room', roomType: RoomType.MIX_ROOM_OFFLINE, isChecked: false };
+    return { leadsTo: 'offline room', roomType: RoomType.MIX_ROOM_OFFLINE, needsCheck: false };
   }
   const { ai, isTeacher } = urlArguments;
   const leadsTo = 'classroom';
-  if (ai && isTeacher) return { leadsTo, roomType: RoomType.AI, isChecked: false };
+  if (ai && isTeacher) return { leadsTo, roomType: RoomType.AI, needsCheck: false };
   // Without an address there is nothing to check. `GoClassRoom` then shows the student an error.
-  if (!options.enter) return { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, isChecked: false };
+  if (!options.enter) return { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, needsCheck: false };
   return ai
-    ? { leadsTo, roomType: RoomType.AI, isChecked: true, preDownload: 'ai' }
-    : { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, isChecked: true, preDownload: 'mix' };
+    ? { leadsTo, roomType: RoomType.AI, needsCheck: true, preDownload: 'ai' }
+    : { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, needsCheck: true, preDownload: 'mix' };
 }

@@ -3,7 +3,7 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
 import type { Room } from './active-room';
-import { roomLaunch, SPLASH_AFTER_MS } from './launch-splash';
+import { roomSplash, SPLASH_AFTER_MS } from './launch-splash';
 import type { MainWindow } from './main-window';
 import { followPage } from './room-page';
 import { showRoomWindow } from './room-window';
@@ -31,7 +31,7 @@ function coverLater(window: Window, cover: () => void, afterMs = SPLASH_AFTER_MS
 export function revealRoom(mainWindow: MainWindow, window: Window, url: string): void {
   const show = () => {
     showRoomWindow(window);
-    roomLaunch.destroy();
+    roomSplash.destroy();
     logArrival();
   };
   showWithPage(window, { cover: () => coverUntilThere(window), show });
@@ -41,7 +41,7 @@ export function revealRoom(mainWindow: MainWindow, window: Window, url: string):
 
 /** Shows that a room is on its way. */
 function coverUntilThere(window: Window): void {
-  roomLaunch.launch({ remoteWin: window });
+  roomSplash.launch({ remoteWin: window });
   showRoomWindow(window);
 }
 
