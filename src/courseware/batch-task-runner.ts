@@ -90,13 +90,13 @@ export class BatchTaskRunner {
    */
   async findLostPackages(): Promise<ReadyPackage[]> {
     const areUnpacked = await Promise.all(
-      [...this.readyPackages.keys()].map(item => this.tasks.get(item)!.whenFinished),
+      [...this.readyPackages.keys()].map(item => this.tasks.get(item)!.whenUnpacked),
     );
     return this.results.filter((_, index) => !areUnpacked[index]);
   }
 
   private createTask(item: PlacedPackage): DownloadTask {
-    const task = new DownloadTask(item, this.config, stats => this.noteSpeed(item, stats));
+    const task = new DownloadTask(item, this.config, stats => this.updateProgress(item, stats));
     this.tasks.set(item, task);
     return task;
   }
@@ -108,7 +108,7 @@ export class BatchTaskRunner {
       this.listener.onEnd?.(this.results, this.failedPackages);
     } else {
       this.listener.onEndSingle?.(result, item);
-      this.noteSpeed(item, { speed: SPEED_AT_END });
+      this.updateProgress(item, { speed: SPEED_AT_END });
     }
   }
 
@@ -128,7 +128,7 @@ export class BatchTaskRunner {
     return !this.batch.isStopped && this.readyPackages.size + this.failedPackages.length === this.list.length;
   }
 
-  private noteSpeed(item: PlacedPackage, { speed }: Pick<TransferStats, 'speed'>): void {
+  private updateProgress(item: PlacedPackage, { speed }: Pick<TransferStats, 'speed'>): void {
     this.speeds.set(item, speed);
     // A package that was reported early may be downloaded again after the end, if its zip can't be unpacked.
     if (

@@ -65,7 +65,7 @@ type ZipStats = Pick<ReadyPackage, 'totalSize' | 'downloadedSize' | 'useCache'>;
 /** Brings one package to its folder: from the cache or from the first address that has it whole, then unpacked. */
 export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undefined> {
   /** Settles when the work on the package is over. True if it is unpacked, or only downloaded with `ignoreZip`. */
-  readonly whenFinished: Promise<boolean>;
+  readonly whenUnpacked: Promise<boolean>;
   private finish!: (isUnpacked: boolean) => void;
   private resolveOutcome!: (outcome: TaskOutcome) => void;
   private requestCount = 0;
@@ -80,7 +80,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     private readonly settings: TaskSettings,
     private readonly onProgress: (stats: TransferStats) => void,
   ) {
-    this.whenFinished = new Promise(resolve => {
+    this.whenUnpacked = new Promise(resolve => {
       this.finish = resolve;
     });
   }

@@ -105,11 +105,11 @@ export class MarkLog {
     return names;
   }
 
-  private sendOrder = (name: string): number => Number(this.refusedFolders.has(name));
+  private sendOrderOf = (name: string): number => Number(this.refusedFolders.has(name));
 
   private async sendWaitingLogs(): Promise<void> {
     try {
-      const names = this.pruneWaitingFolders().toSorted((a, b) => this.sendOrder(a) - this.sendOrder(b));
+      const names = this.pruneWaitingFolders().toSorted((a, b) => this.sendOrderOf(a) - this.sendOrderOf(b));
       for (const name of names) {
         if (await this.sendFolder(name)) continue;
         this.refusedFolders.add(name);
