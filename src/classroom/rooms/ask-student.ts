@@ -34,7 +34,7 @@ async function showQuestion(
   window: Window,
   page: Page,
   options: DialogOptions,
-  isDrawn: () => Promise<boolean>,
+  isPageUsable: () => Promise<boolean>,
 ): Promise<boolean | undefined> {
   const asker = { page: window.page, window };
   let hasPageCome = false;
@@ -80,8 +80,8 @@ async function showQuestion(
     const watch = async () => {
       while (isOpen) {
         await sleep(CHECK_INTERVAL_MS);
-        const isOver = page.isDestroyed || isRoomShown() || (await isDrawn());
-        // The student may have answered meanwhile, because `isDrawn` waits long for a page that hangs.
+        const isOver = page.isDestroyed || isRoomShown() || (await isPageUsable());
+        // The student may have answered meanwhile, because `isPageUsable` waits long for a page that hangs.
         if (isOver && isOpen) return close();
       }
     };

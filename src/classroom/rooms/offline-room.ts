@@ -12,7 +12,7 @@ import { roomSplash } from './launch-splash';
 import { refuseEntry, showBrokenRequest } from './refusals';
 import { openPage } from './room-page';
 import type { RoomOptions } from './room-request';
-import { showWithPage } from './room-reveal';
+import { showWhenPageReady } from './room-reveal';
 import { openRoomWindow, showRoomWindow } from './room-window';
 import { mixRoomDataInit } from './second-generation';
 
@@ -45,7 +45,7 @@ export class RoomManager {
       replaceHome(window);
     };
     // Must come before the window is shown, because a window that is already visible gets no splash.
-    showWithPage(window, { cover, show: () => showRoomWindow(window) });
+    showWhenPageReady(window, { cover, show: () => showRoomWindow(window) });
     // Load the page only when the window is shown. On systems that can't hide a window, the window gets its size only
     // then. When its window changes its size, the page asks the student to enter again.
     window.show();

@@ -7,7 +7,7 @@ export const DRAG_STYLE = `.lesson-name { -webkit-app-region: drag; touch-action
 
 /** For one kind of room, in which other elements would cover the lesson's controls. */
 export const FLAT_STYLE = '* { z-index: 0; }';
-export const hasFlatStyle = (address: string) => address.indexOf('xq-live/live-room') > 0;
+export const needsFlatStyle = (address: string) => address.indexOf('xq-live/live-room') > 0;
 
 /** Makes the page's own buttons switch its document to full screen and back. The window follows. */
 export const FULL_SCREEN_SCRIPT = `(() => {

@@ -22,10 +22,10 @@ import { replaceHome } from './home-return';
 import { roomSplash } from './launch-splash';
 import { isLoadReplaced } from './main-window';
 import { interceptOfflineURL, needsShippedPage } from './offline-address';
-import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, hasFlatStyle } from './older-classroom-page';
+import { DRAG_STYLE, FLAT_STYLE, FULL_SCREEN_SCRIPT, needsFlatStyle } from './older-classroom-page';
 import { refuseEntry } from './refusals';
 import { followPage } from './room-page';
-import { backgroundOf, showWithPage } from './room-reveal';
+import { backgroundOf, showWhenPageReady } from './room-reveal';
 import { upcalls } from './upcalls';
 
 /** Time from the engine's event until it has really left full screen. */
@@ -95,7 +95,7 @@ function showRoom(window: Window, url: string): void {
     roomSplash.launch({ remoteWin: window, bizType: bizTypeOf(getUrlparams(url, 'bizLine')) });
     replaceHome(window);
   };
-  showWithPage(window, { cover, show });
+  showWhenPageReady(window, { cover, show });
   displayAwake.start();
 }
 
@@ -151,7 +151,7 @@ function watchPage(window: Window, url: string): void {
   page.on('did-finish-load', () => {
     inBackground('ground of the older classroom', copyBackground(window));
     globalEventHub.emit(IAppGlobalEventEnumV2.APP_CLASSENTER);
-    const styles = hasFlatStyle(url) ? [FLAT_STYLE, DRAG_STYLE] : [DRAG_STYLE];
+    const styles = needsFlatStyle(url) ? [FLAT_STYLE, DRAG_STYLE] : [DRAG_STYLE];
     for (const style of styles) inBackground('style of the older classroom', page.insertCSS(style));
     inBackground('full screen of the older classroom', page.executeJavaScript(FULL_SCREEN_SCRIPT));
   });

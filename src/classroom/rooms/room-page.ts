@@ -43,7 +43,7 @@ const NOT_OPENED_QUESTION = {
 
 const HANGING_QUESTION = { ...NOT_OPENED_QUESTION, title: '教室没有反应了', msg: '要重新进入教室吗？' };
 
-interface Arrival {
+interface PageLoad {
   window: Window;
   /** The window's own, or that of a view over it. */
   page?: Page;
@@ -55,13 +55,13 @@ interface Arrival {
  * Loads a room's page, and asks the student what to do if that fails. Does the same whenever the page reloads or hangs,
  * during the lesson or on the way there.
  */
-export function followPage(firstArrival: Arrival): void {
-  const { window, page = window.page } = firstArrival;
+export function followPage(firstLoad: PageLoad): void {
+  const { window, page = window.page } = firstLoad;
   let isOpening = false;
   let isOnItsWay = false;
-  const follow = (arrival: Arrival) => {
+  const follow = (pageLoad: PageLoad) => {
     isOpening = true;
-    const opening = openPage(arrival).finally(() => {
+    const opening = openPage(pageLoad).finally(() => {
       isOpening = false;
       // Another load has begun meanwhile and may fail. So far only the document before it has been checked.
       if (isOnItsWay) followNext();
@@ -80,7 +80,7 @@ export function followPage(firstArrival: Arrival): void {
       isOnItsWay = false;
     });
   }
-  follow(firstArrival);
+  follow(firstLoad);
   offerWayOut(window, page);
 }
 
@@ -108,7 +108,7 @@ function offerWayOut(window: Window, page: Page): void {
 const isCovered = (window: Window, page: Page) => page === window.page && window.views.length > 0;
 
 /** Tries until the page is there, or until the student has had enough. */
-export async function openPage({ window, page = window.page, load }: Arrival): Promise<void> {
+export async function openPage({ window, page = window.page, load }: PageLoad): Promise<void> {
   const loadAgain = load ?? (() => page.loadURL(page.url).then(() => true, isLoadReplaced));
   // A load that the page has begun itself may end without a new document, as a download does.
   let hasNewDocument = load !== undefined;

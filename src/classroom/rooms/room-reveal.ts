@@ -16,7 +16,7 @@ const NEXT_ROOM_SPLASH_AFTER_MS = 2500;
 /**
  * Calls `show` when the room's page is there. If that takes long, calls `cover` first, to show that the room is coming.
  */
-export function showWithPage(window: Window, { cover, show }: { cover(): void; show(): void }): void {
+export function showWhenPageReady(window: Window, { cover, show }: { cover(): void; show(): void }): void {
   // A window that covers the last room is in sight already; `showNextRoom` covers it later.
   if (!window.isVisible()) coverLater(window, cover);
   window.page.once('dom-ready', show);
@@ -34,7 +34,7 @@ export function revealRoom(mainWindow: MainWindow, window: Window, url: string):
     roomSplash.destroy();
     logArrival();
   };
-  showWithPage(window, { cover: () => coverUntilThere(window), show });
+  showWhenPageReady(window, { cover: () => coverUntilThere(window), show });
   followPage({ window, load: () => mainWindow.loadURL(url) });
   mainWindow.onRoomView = page => followPage({ window, page });
 }
