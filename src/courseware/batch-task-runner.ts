@@ -88,7 +88,7 @@ export class BatchTaskRunner {
    * Packages may be reported as ready before they are unpacked. This waits for all of them, and returns those that
    * could not be unpacked.
    */
-  async findLostPackages(): Promise<ReadyPackage[]> {
+  async listUnpackFailures(): Promise<ReadyPackage[]> {
     const areUnpacked = await Promise.all(
       [...this.readyPackages.keys()].map(item => this.tasks.get(item)!.whenUnpacked),
     );

@@ -170,7 +170,7 @@ export class PackageRun {
   private async finishRun(results: ReadyPackage[]): Promise<void> {
     const lessonId = this.config.curResourceId ?? '';
     try {
-      await this.usePackages(results, lessonId);
+      await this.preparePackages(results, lessonId);
       const paths = sourceManager.makeSourcePathData2FE(results, lessonId);
       if (paths.AIModelPath) appState.setState(STATE.ROOM.AI_MODEL_PATH, paths.AIModelPath);
       this.reportProgress(IFEDownloadEventType.finish, { step: cacheStepOf(results), ...paths });
@@ -183,7 +183,7 @@ export class PackageRun {
     }
   }
 
-  private async usePackages(results: ReadyPackage[], lessonId: number | string): Promise<void> {
+  private async preparePackages(results: ReadyPackage[], lessonId: number | string): Promise<void> {
     if (results.length === 0) {
       CoursewareLog.error(`_handleResult : 不存在课件数据! resourceId: ${lessonId}`);
       return;
@@ -203,8 +203,8 @@ export class PackageRun {
    * Waits until packages that were reported early are unpacked, because pages look for them next. Fails if one isn't.
    */
   private async checkFolders(): Promise<void> {
-    const lostPackages = (await this.runner?.findLostPackages()) ?? [];
-    const neededPackages = lostPackages.filter(
+    const unpackFailures = (await this.runner?.listUnpackFailures()) ?? [];
+    const neededPackages = unpackFailures.filter(
       ({ extData }) => !checkSourceTypeErrorCanIgnore(extData.sourceType),
     );
     if (neededPackages.length > 0)

@@ -18,7 +18,7 @@ import {
 import { offlinePaths } from './offline-paths';
 
 type Lessons = Record<string, OfflineLectureRecord>;
-type Change = Partial<OfflineLectureRecord> & Pick<OfflineLectureRecord, 'id' | 'extInfo'>;
+type PartialLesson = Partial<OfflineLectureRecord> & Pick<OfflineLectureRecord, 'id' | 'extInfo'>;
 type LessonChanges = Partial<Omit<OfflineLectureRecord, 'id' | 'extInfo'>> & {
   extInfo?: Partial<LessonInfo>;
 };
@@ -51,13 +51,13 @@ export const isLessonPlaylist = (path: string): boolean =>
  * changed value to all pages: with the lessons of a school year in one value, that would be megabytes. Undefined if an id
  * has a dot, because dots separate the parts of a key.
  */
-function keyOf({ id, extInfo }: Pick<Change, 'id' | 'extInfo'>): string | undefined {
+function keyOf({ id, extInfo }: Pick<PartialLesson, 'id' | 'extInfo'>): string | undefined {
   const names = [String(extInfo.uid), String(id)];
   if (names.some(name => name.includes('.'))) return undefined;
   return [LocalDataKey.OFFLINE_CACHE_DATA, ...names].join('.');
 }
 
-function readLesson(lesson: Pick<Change, 'id' | 'extInfo'>): OfflineLectureRecord | undefined {
+function readLesson(lesson: Pick<PartialLesson, 'id' | 'extInfo'>): OfflineLectureRecord | undefined {
   const key = keyOf(lesson);
   if (key) return localData.get(key) as OfflineLectureRecord | undefined;
   const lessons = readLessons(lesson.extInfo.uid);
@@ -88,7 +88,7 @@ export function notePlayProgress(uid: string, id: string, playProgress: number):
 }
 
 /** Merges the record into the lesson's stored one. `extInfo` is replaced as a whole. */
-export function cacheOfflineData2LocalData(record: Change): void {
+export function cacheOfflineData2LocalData(record: PartialLesson): void {
   if (record.type === LectureDownloadType.NORMAL) return;
   try {
     const { uid } = record.extInfo;
