@@ -3,10 +3,10 @@ import { PPAPILog } from '../src/base/log/logger';
 import { runtimeConfig } from '../src/config';
 import { lessonStorageOf } from '../src/network/rights/lesson-files';
 import {
+  getServiceDomains,
+  getTrustedOrigins,
   isFetchedPage,
   isOwnPage,
-  serviceDomains,
-  trustedOrigins,
 } from '../src/network/rights/service-pages';
 import { application, network, windows } from '../src/shell';
 
@@ -42,7 +42,7 @@ export function setupCommandLine(): void {
   network.setOwnPages({
     includes: isOwnPage,
     isCourseware: isFetchedPage,
-    domains: serviceDomains,
+    domains: getServiceDomains,
     storageOf: lessonStorageOf,
   });
   windows.obeyPolicies = Boolean(runtimeConfig.pagePolicies);
@@ -55,7 +55,7 @@ export function setupCommandLine(): void {
  * other, and so could use each other's rights.
  */
 function createIsolationSwitches(): [name: string, value: string][] {
-  return [['isolate-origins', trustedOrigins().join(',')]];
+  return [['isolate-origins', getTrustedOrigins().join(',')]];
 }
 
 /**

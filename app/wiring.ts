@@ -13,7 +13,7 @@ import { connectHomeWindow } from '../src/home/upcalls';
 import { windowAdapter } from '../src/home/window-adapter';
 import { apmTool } from '../src/monitoring/senders/apm';
 import { cdnRetryService } from '../src/network';
-import { isLessonsEntry } from '../src/network/rights/lesson-names';
+import { isLessonEntry } from '../src/network/rights/lesson-names';
 import { updateFlow } from '../src/update/flow';
 import type { UpdateEvent } from '../src/vocabulary';
 import type { SignInServices } from './core-listeners';
@@ -26,7 +26,7 @@ export const signInServices: SignInServices = {
 
 connectBase({
   log2APMV2: point => apmTool._log2APMV2(point as Parameters<typeof apmTool._log2APMV2>[0]),
-  isDroppedFirst: isLessonsEntry,
+  isDroppedFirst: isLessonEntry,
 });
 
 connectDownloads({ cdn: cdnRetryService });

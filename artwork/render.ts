@@ -7,7 +7,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { FIGURE_FILES } from '../pages/overlays/ai/figure-files';
+import { DIGIT_FILES } from '../pages/overlays/ai/digit-files';
 import { findBrowser } from '../src/shell/engine/find-browser';
 import { MINT, type Palette } from './bird';
 import {
@@ -91,7 +91,7 @@ for (const [name, drawing] of Object.entries(captions)) {
 const overlayPicturesFolder = join(pagesFolder, 'overlays/ai/public/assets');
 writeFileSync(join(overlayPicturesFolder, 'cross-e2b96c66.svg'), cross());
 writeStill(credit(), join(overlayPicturesFolder, 'credit-6df94d41.png'), 600, 600);
-for (const [digit, name] of FIGURE_FILES.entries()) {
+for (const [digit, name] of DIGIT_FILES.entries()) {
   writeFileSync(join(overlayPicturesFolder, name), figure(digit));
 }
 

@@ -1,6 +1,6 @@
 /** A short notice over the whole page. Unless it is `passive`, the page takes no clicks until the notice has gone. */
 import { h } from 'vue';
-import { mountAsOwnApp } from './mount-apart';
+import { mountAsOwnApp } from './mount-as-own-app';
 import PassingNotice from './PassingNotice.vue';
 
 export interface PageToastOptions {

@@ -19,7 +19,7 @@ export const aiSourceTypes: Record<CoursewareName, number> = { ...sourceTypes, p
 export const packedQuestionTypeOf = (name: CoursewareName): number => sourceTypes[name] + 20;
 
 /** The number of the signal with which a teacher starts, changes, feeds or ends this package. */
-export const signalNumber = (name: CoursewareName, kind: keyof typeof ContainerSignalType): number =>
+export const signalNumberOf = (name: CoursewareName, kind: keyof typeof ContainerSignalType): number =>
   FIRST_SIGNAL_NUMBERS[name] + ContainerSignalType[kind];
 
 /** The package's own list of the signals that it answers to, `container-signal.json`. */

@@ -1,5 +1,5 @@
 /** The teacher's signals for a lesson about perimeters: pages are turned, two questions are asked and solved. */
-import { type CoursewareName, signalNumber } from './catalogue';
+import { type CoursewareName, signalNumberOf } from './catalogue';
 import {
   type ChoiceQuestion,
   createRectangle,
@@ -52,24 +52,24 @@ export const basketQuestion: DragQuestion = {
 export const BASKET_SOLUTION = [0, 1, 0, 0, 0];
 
 export const createPageSignal = (pageIndex: number) => ({
-  sig_no: signalNumber('pages', 'Update'),
+  sig_no: signalNumberOf('pages', 'Update'),
   data: { page: pageIndex },
 });
 
 export const createQuestionSignal = <Question>(name: CoursewareName, data: Opening<Question>) => ({
-  sig_no: signalNumber(name, 'Bootstrap'),
+  sig_no: signalNumberOf(name, 'Bootstrap'),
   data,
 });
 export const createChangeSignal = <Question>(name: CoursewareName, data: Opening<Question>) => ({
-  sig_no: signalNumber(name, 'Update'),
+  sig_no: signalNumberOf(name, 'Update'),
   data,
 });
 export const createSolutionSignal = (name: CoursewareName, data: Solution) => ({
-  sig_no: signalNumber(name, 'Normal'),
+  sig_no: signalNumberOf(name, 'Normal'),
   data,
 });
 export const createCloseSignal = (name: CoursewareName) => ({
-  sig_no: signalNumber(name, 'Close'),
+  sig_no: signalNumberOf(name, 'Close'),
   data: {},
 });
 

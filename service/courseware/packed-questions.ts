@@ -1,5 +1,5 @@
 /** Questions that travel as packages instead of in the teacher's signals. */
-import { type CoursewareName, coursewareNames, packedQuestionTypeOf, signalNumber } from './catalogue';
+import { type CoursewareName, coursewareNames, packedQuestionTypeOf, signalNumberOf } from './catalogue';
 import type { LessonSignal } from './lesson';
 
 export interface PackedQuestion {
@@ -26,4 +26,4 @@ export function packQuestions(lesson: LessonSignal[]) {
 }
 
 const coursewareOpenedBy = (openingNumber: number): CoursewareName | undefined =>
-  coursewareNames.find(name => signalNumber(name, 'Bootstrap') === openingNumber);
+  coursewareNames.find(name => signalNumberOf(name, 'Bootstrap') === openingNumber);

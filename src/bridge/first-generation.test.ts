@@ -316,7 +316,7 @@ test('listeners in the client hear an event of a page, and their answer reaches 
   const viewPage = view!.page as FakePage;
   const events = createSharedClient().invokeEmitOn;
   const listener = vi.fn();
-  const table = { chosen: channelsFor('guiding').message<(lesson: string) => void>() };
+  const table = { chosen: channelsFor('controlling').message<(lesson: string) => void>() };
   const unsubscribes = [1, 2].map(id =>
     serve(bus, table, { chosen: ({ page }, lesson) => listener(id, page.id, lesson) }),
   );

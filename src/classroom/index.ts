@@ -58,12 +58,12 @@ function readClassFacts(): ClassFacts {
 
 export const containerManager: ZozodAdContainerManager = new ZozodAdContainerManager({
   factsOfClass: readClassFacts,
-  storedD3DForAI: () => localData.get(LocalDataKey.USE_D3D_AI),
+  readStoredD3DForAI: () => localData.get(LocalDataKey.USE_D3D_AI),
   bus: lectureActionBus,
   makeGate: tellRoomPage => new TidResourceDownload(tellRoomPage, classCourseware),
   tellAIPlayer: error => aiSignalPlayer._handleErrorSignalHandle(error),
   periods: ContainerPeroid,
-  withoutExcluded: signals => signalFilter._filterMsgIdByInteractId(signals),
+  dropExcludedSignals: signals => signalFilter._filterMsgIdByInteractId(signals),
 });
 
 const containersOf = (liveRoomId: unknown) => sourceManager.getNowRuntimeContainerConf(String(liveRoomId));

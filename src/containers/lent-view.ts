@@ -166,9 +166,9 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
       if (await within(whenResponded, limitMs)) {
         const finishedHook = await within(task.promise, this.limitMs);
         if (finishedHook !== null) return finishedHook;
-        if (hook === Hooks.LOAD) this.page?.giveUp();
+        if (hook === Hooks.LOAD) this.page?.markAsHanging();
       } else {
-        this.page?.giveUp();
+        this.page?.markAsHanging();
         this.listener.onLost(UNRESPONSIVE);
       }
       const message = `容器任务超时 name=${this.config.containerName} task=${hook}`;

@@ -4,7 +4,7 @@ import { messageOf } from '../base/tools/failures';
 import { sleep } from '../base/tools/tasks';
 import type { Job, Outcome } from '../downloads/batch';
 import { Downloader, type DownloadFailure } from '../downloads/downloader';
-import { unpackPackage, withPackage } from '../downloads/package-store';
+import { unpackPackage, withPackageLock } from '../downloads/package-store';
 import {
   isDiskFull,
   type TransferEnd,
@@ -100,7 +100,9 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
       this.recordError(DownloadErrorEnum.ProgramError, `${fileName} names no place of its own`);
       this.triggerError();
     }
-    this.finish(Boolean(targetUnzipPath) && (await withPackage(fullPath, () => this.tryFetchAndUnpack())));
+    this.finish(
+      Boolean(targetUnzipPath) && (await withPackageLock(fullPath, () => this.tryFetchAndUnpack())),
+    );
   }
 
   /** Ends the download and its reports. What has arrived stays for the next time. */

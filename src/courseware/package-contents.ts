@@ -1,7 +1,7 @@
 /** What is done to some packages after they are unpacked. */
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
-import { findFirstListed } from '../base/files/file-system';
+import { findAlphabeticallyFirst } from '../base/files/file-system';
 import { deCryptoDEC } from '../base/files/resource-decryption';
 import { copyFile } from '../base/files/tree-copies';
 import { CoursewareLog } from '../base/log/logger';
@@ -60,7 +60,7 @@ export async function handleHDSource(
 ): Promise<void> {
   for (const { targetUnzipPath } of packages) {
     const names = await entriesOf(targetUnzipPath);
-    const firstName = findFirstListed(names);
+    const firstName = findAlphabeticallyFirst(names);
     if (!firstName) {
       CoursewareLog.info('coco移包 发现包内无文件或者文件夹', targetUnzipPath, names);
       continue;

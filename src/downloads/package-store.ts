@@ -11,7 +11,7 @@ import { heavyWork } from './heavy-work';
 const packageQueue = new KeyedQueue();
 
 /** Does work on a zip and its contents. Other callers that need the same zip wait, and then find it there. */
-export const withPackage = <T>(zipPath: string, work: () => Promise<T>): Promise<T> =>
+export const withPackageLock = <T>(zipPath: string, work: () => Promise<T>): Promise<T> =>
   packageQueue.run(zipPath, work);
 
 /**

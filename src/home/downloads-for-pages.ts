@@ -26,7 +26,7 @@ export function startDownloadedLessons(): void {
 function createDownloadedLessons(): DownloadedLessons {
   const lessons = new DownloadedLessons({
     send: sendToPages,
-    retriesFailed: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_CDN_RETRY),
+    shouldRetryFailed: () => grayControl.queryGrayConfig(OSKAL_KEY.PC_CDN_RETRY),
     whenFoldersKnown: transferOldPath,
     async report(figures) {
       const { cpuUsage: cpu, memoryPercentage: memory } = (await systemAdapter.queryPerfromance()) ?? {};

@@ -12,7 +12,7 @@ import { renderProtocol, runtimeConfig } from '../config';
 import { baseCheckWork } from '../monitoring/system/network-check';
 import type { Page, Unsubscribe, Window } from '../shell/types';
 import { isLaunchWindow } from '../windows/launch-window';
-import { lacksParts } from '../windows/page-content';
+import { lacksScriptsOrStyles } from '../windows/page-content';
 import { listStudentsWindows } from '../windows/tool-windows';
 import { isErrorPage, isFallbackPage, isOfflineHome } from './home-address';
 import { forgetRefusedCookies, requestHomeStatus } from './home-host';
@@ -163,7 +163,7 @@ export class HomePage {
     if (isRepeated) await sleep(SECOND_RELOAD_MS);
     const isBack = await isHomeReachable();
     // The student may have gone on meanwhile, or be typing.
-    if (this.page.url !== url || !(await lacksParts(this.page))) return;
+    if (this.page.url !== url || !(await lacksScriptsOrStyles(this.page))) return;
     if (isBack) this.showOnlinePage();
     else this.showLoadFailure(this.page);
   }

@@ -6,7 +6,7 @@ import {
   DRAWING_LIMIT_MS,
   evaluateInPage,
   IS_ERROR_RESPONSE_SCRIPT,
-  lacksParts,
+  lacksScriptsOrStyles,
   SHOWS_SOMETHING_SCRIPT,
 } from '../windows/page-content';
 import { isErrorPage, isFallbackPage } from './home-address';
@@ -62,7 +62,7 @@ export function watchArrival(page: Page, report: (problem: ArrivalProblem) => vo
 
   const checkParts = async () => {
     const { url } = page;
-    if ((await lacksParts(page)) && page.url === url) report('partial');
+    if ((await lacksScriptsOrStyles(page)) && page.url === url) report('partial');
   };
 
   // Called before the first event, because a load that the engine never begins emits none.

@@ -35,7 +35,7 @@ function openPage(url: string, place: string) {
 const CALLS: [action: ActionKind, right?: Right, target?: unknown][] = [
   ['calling'],
   ['failing'],
-  ['guiding'],
+  ['controlling'],
   ['filing'],
   ['acting'],
   ['managing'],
@@ -48,7 +48,7 @@ const CALLS: [action: ActionKind, right?: Right, target?: unknown][] = [
 ];
 
 test.each([
-  // The columns: calling, failing, guiding, filing, acting, managing; then the calls that name something, in the
+  // The columns: calling, failing, controlling, filing, acting, managing; then the calls that name something, in the
   // order of `CALLS`.
   [SHIPPED, 'view', 'client', '●●●●●● ●●●●●●'],
   [urlBelow(STATIC_PATH, 'clientUI/a.html'), 'window', 'client', '●●●●●● ●●●●●●'],

@@ -4,8 +4,8 @@
  *
  * Courseware lies beside trusted pages all day, so no page gains rights through another one: a frame may do no more
  * than the page around it, a view no more than the courseware that has opened it, and events of pages have other names
- * than the client's own (`eventOfPages`). Without the engine's web security, pages of one site can also reach into each
- * other. So each piece of courseware is a site of its own, and trusted origins have their own processes.
+ * than the client's own (`channelOfPageEvent`). Without the engine's web security, pages of one site can also reach into
+ * each other. So each piece of courseware is a site of its own, and trusted origins have their own processes.
  */
 import { IpcLog } from '../base/log/logger';
 import type { MessageEvent, Page } from '../shell/types';
@@ -15,18 +15,18 @@ import { isLessonFile, isReplaceableLessonPath, isWritableLessonFile } from './r
 import {
   isClassEntry,
   isClassState,
+  isLessonEntry,
   isLessonEvent,
   isLessonState,
-  isLessonsEntry,
 } from './rights/lesson-names';
 import { isAllowedForCourseware, isPublicAddress } from './rights/nearby';
 import {
+  getTrustedOrigins,
   isClientPage,
   isFetchedPage,
   isOnlinePage,
   isOwnPage,
   originOf,
-  trustedOrigins,
 } from './rights/service-pages';
 
 export type Role =
@@ -69,7 +69,7 @@ const COURSEWARE_RIGHTS: Rights = {
   fetches: isAllowedForCourseware,
   signsIn: address => isOnlinePage(String(address)),
   remembers: isLessonState,
-  stores: isLessonsEntry,
+  stores: isLessonEntry,
   announces: isLessonEvent,
 };
 /** A classroom says which class this is, and runs it. */
@@ -84,10 +84,10 @@ const ALL_RIGHTS: Rights = tableOf(Object.keys(COURSEWARE_RIGHTS), () => anythin
 
 export const RIGHTS: Readonly<Record<Role, Rights>> = {
   client: ALL_RIGHTS,
-  service: { ...ALL_RIGHTS, asks: oneOf('calling', 'failing', 'guiding', 'filing', 'acting') },
-  room: { ...CLASSROOM_RIGHTS, asks: oneOf('calling', 'failing', 'guiding', 'filing') },
+  service: { ...ALL_RIGHTS, asks: oneOf('calling', 'failing', 'controlling', 'filing', 'acting') },
+  room: { ...CLASSROOM_RIGHTS, asks: oneOf('calling', 'failing', 'controlling', 'filing') },
   courseware: COURSEWARE_RIGHTS,
-  guest: { ...CLASSROOM_RIGHTS, asks: oneOf('calling', 'failing', 'guiding'), fetches: anything },
+  guest: { ...CLASSROOM_RIGHTS, asks: oneOf('calling', 'failing', 'controlling'), fetches: anything },
   failed: { asks: oneOf('failing') },
   stranger: { fetches: isPublicAddress },
 };
@@ -126,7 +126,7 @@ export function roleOf(sender: Sender | Page): Role {
   const { url, isMainFrame } = 'page' in sender ? sender.frame : { url: sender.url, isMainFrame: true };
   if (isMainFrame && !coursewareViews.has(page)) {
     if (isClientPage(url)) return 'client';
-    if (trustedOrigins().includes(originOf(url))) return 'service';
+    if (getTrustedOrigins().includes(originOf(url))) return 'service';
     if (url.startsWith('chrome-error:')) return 'failed';
     // What courseware has written itself is no classroom, wherever it is shown and whatever its query says.
     const plainUrl = url.replace(/[?#].*$/s, '');

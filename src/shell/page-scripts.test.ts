@@ -3,18 +3,18 @@ import { expect, test } from 'vitest';
 import { FRAME_SCRIPT } from './in-page/frame-script';
 import { OWN_HISTORY_SCRIPT } from './in-page/own-history';
 import { makePageScript, makePortConfig } from './in-page/port-script';
-import { pageGuardScript } from './network/page-guard';
-import { pageShimScript } from './network/page-shim';
-import { pageUploadsScript } from './network/page-uploads';
+import { createPageGuardScript } from './network/page-guard';
+import { createPageShimScript } from './network/page-shim';
+import { createPageUploadsScript } from './network/page-uploads';
 import { createHostPageHtml } from './windows/host-page';
 
 const scripts: Record<string, string> = {
   'frame-script.js': FRAME_SCRIPT,
   'own-history.js': OWN_HISTORY_SCRIPT,
   'port-script.js': makePageScript(makePortConfig({} as never), ''),
-  'page-guard.js': pageGuardScript([], []),
-  'page-shim.js': pageShimScript([]),
-  'page-uploads.js': pageUploadsScript(),
+  'page-guard.js': createPageGuardScript([], []),
+  'page-shim.js': createPageShimScript([]),
+  'page-uploads.js': createPageUploadsScript(),
   'host-page.js': [...createHostPageHtml().matchAll(/<script[^>]*>([\s\S]*?)<\/script>/g)]
     .map(([, text]) => text)
     .join(';\n'),

@@ -235,7 +235,7 @@ export interface Page extends Events<PageEvents> {
    * Marks a page that hangs and is about to be closed. Its process is ended as well, because the next page in that
    * process would hang too.
    */
-  giveUp(): void;
+  markAsHanging(): void;
   canGoBack(): boolean;
   goBack(): void;
 
@@ -539,7 +539,7 @@ export interface RequestDetails {
    * The request comes from a worker, or from a page that has just left the frame. The engine doesn't report to which
    * address the connection of such a request goes.
    */
-  readonly isOfWorker?: boolean;
+  readonly isOfWorkerOrLeftPage?: boolean;
   /**
    * The document comes here by a redirect. If it was a server's, and a hook redirects the document once more, the engine
    * no longer reports its cookies.

@@ -96,7 +96,7 @@ export const realTimeClient = new RealTimeClient({
 /** The connection of the class in progress. */
 export const socketManager = new SocketManager({
   services,
-  roomFacts: readRoomFacts,
+  readRoomFacts,
   filter: signalFilter,
   marks,
   forwarder,

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { signalNumber } from '../../service/courseware/catalogue';
+import { signalNumberOf } from '../../service/courseware/catalogue';
 import { LESSON_ID, ROOM_ID, type Student, settle, WholeClass } from '../../test/support/whole-class';
 import { SignalManagerLog } from '../base/log/logger';
 
@@ -77,7 +77,7 @@ test("notes wait until the teacher's video has reached them, and two of the same
   expect(receivedNotes().map(([n]) => n)).toEqual([1, 2, 3, 4]);
 
   wholeClass.teacher.act({ room: ROOM_ID, send: noteAt(startTime + 9000, 5) });
-  student.operated.push('6');
+  student.operatedIds.push('6');
   wholeClass.teacher.act({ room: ROOM_ID, send: noteAt(startTime, 6) });
   await settle();
   reportVideoTime(startTime + 8900, wholeClass.clock.now() - 3_600_000);
@@ -109,7 +109,7 @@ test('the next class starts without the signals and registrations of the last on
 });
 
 test('a student who comes back gets what is open each time', async () => {
-  const sig_no = signalNumber('pages', 'Update');
+  const sig_no = signalNumberOf('pages', 'Update');
   wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no, data: { page: 2 } } });
   await wholeClass.passSeconds(5, student);
   for (const visitCount of [2, 3]) {

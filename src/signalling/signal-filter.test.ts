@@ -5,7 +5,7 @@ import { SignalFilter } from './signal-filter';
 
 const createFilter = (operated: string[] = [], states: object[] = []) => {
   const notices: string[] = [];
-  const storedFacts = { operatedIds: () => operated, answerStates: () => states };
+  const storedFacts = { readOperatedIds: () => operated, readAnswerStates: () => states };
   return { filter: new SignalFilter(storedFacts, text => notices.push(text)), notices };
 };
 

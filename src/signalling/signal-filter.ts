@@ -7,8 +7,8 @@ import { RecentKeys } from './recent-keys';
 /** What the class's page has stored about the signals of its lesson. */
 export interface OperatedSignals {
   /** Numbers of the signals that the page has dealt with itself. */
-  operatedIds(): string[];
-  answerStates(): { interactId?: unknown; excludeInPlayback?: unknown; interactType?: string }[];
+  readOperatedIds(): string[];
+  readAnswerStates(): { interactId?: unknown; excludeInPlayback?: unknown; interactType?: string }[];
 }
 
 /** Decides which signals go on towards pages and containers. All classes of a run share one filter. */
@@ -69,7 +69,7 @@ export class SignalFilter {
   /** Drops what the class's page has already dealt with. */
   _filterOperatedSignal(signals: ClassSignal[]): ClassSignal[] {
     if (this.isAI || signals.length === 0) return signals;
-    const operatedIds = new Set(this.operatedSignals.operatedIds());
+    const operatedIds = new Set(this.operatedSignals.readOperatedIds());
     return signals.filter(signal => {
       if (signal.sig_id && operatedIds.has(String(signal.sig_id))) {
         logDroppedSignal('_filterOperatedSignal', signal, `filterOperatedSignal 前端已消费 ${signal.sig_id}`);
@@ -103,7 +103,7 @@ export class SignalFilter {
   /** Some interactions need other students and a teacher, so a replayed lesson goes without them. */
   _filterMsgIdByInteractId(signals: ClassSignal[]): ClassSignal[] {
     if (this.isAI) return signals;
-    const states = this.operatedSignals.answerStates();
+    const states = this.operatedSignals.readAnswerStates();
     return signals.filter(signal => {
       const interactId = isObject(signal.data) ? signal.data.interactId : undefined;
       const state = states.find(

@@ -13,7 +13,7 @@ import { SocketService } from './socket-service';
 
 export interface SocketManagerNeeds {
   services: ConnectionServices;
-  roomFacts: () => RoomFacts;
+  readRoomFacts: () => RoomFacts;
   filter: SignalFilter;
   marks: SocketMarkPoint;
   forwarder: UlmoTest;
@@ -43,7 +43,7 @@ export class SocketManager {
     SocketManagerLog.info('_bootstrap', config);
     this.config = config;
     this._stop();
-    const facts = this.needs.roomFacts();
+    const facts = this.needs.readRoomFacts();
     if (isUnderReview(config, facts)) {
       SocketManagerLog.info('[长链接]: 教师审核状态为 1, 不创建长链接');
       return;

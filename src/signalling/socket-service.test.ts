@@ -2,7 +2,7 @@ import os from 'node:os';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TeacherAction } from '../../service/class/class-peer';
 import type { Faults } from '../../service/class/faults';
-import { signalNumber } from '../../service/courseware/catalogue';
+import { signalNumberOf } from '../../service/courseware/catalogue';
 import { LESSON_ID, ROOM_ID, type Student, settle, WholeClass } from '../../test/support/whole-class';
 import { computerTime } from './clock';
 
@@ -64,14 +64,14 @@ test.each<[string, Partial<Faults>, number]>([
   async (_how, faults, failingSeconds) => {
     const send = (sig_no: number, data: object = {}) =>
       wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no, data: { ...data } } });
-    send(signalNumber('pages', 'Update'), { page: 1 });
-    send(signalNumber('choice', 'Bootstrap'), { interactId: 1 });
-    send(signalNumber('choice', 'Close'));
-    send(signalNumber('pages', 'Update'), { page: 2 });
-    send(signalNumber('drag', 'Bootstrap'), { interactId: 2 });
+    send(signalNumberOf('pages', 'Update'), { page: 1 });
+    send(signalNumberOf('choice', 'Bootstrap'), { interactId: 1 });
+    send(signalNumberOf('choice', 'Close'));
+    send(signalNumberOf('pages', 'Update'), { page: 2 });
+    send(signalNumberOf('drag', 'Bootstrap'), { interactId: 2 });
     // A classmate's signal that can't be read.
     const sig_uid = { toString: 1 } as never;
-    wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no: signalNumber('drag', 'Normal'), sig_uid } });
+    wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no: signalNumberOf('drag', 'Normal'), sig_uid } });
     wholeClass.teacher.act({ faults });
     const entering = wholeClass.enterStudent();
     await settle();
@@ -97,7 +97,7 @@ test('a late student gets what is open now although the service refuses once aft
   sendNumber(1);
   wholeClass.teacher.act({
     room: ROOM_ID,
-    send: { sig_no: signalNumber('pages', 'Update'), data: { page: 2 } },
+    send: { sig_no: signalNumberOf('pages', 'Update'), data: { page: 2 } },
   });
   wholeClass.teacher.act({ faults: { http: 'error' } });
   student = await wholeClass.enterStudent();

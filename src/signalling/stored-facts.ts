@@ -24,11 +24,11 @@ export function readRoomFacts(): RoomFacts {
 }
 
 export const operatedSignals: OperatedSignals = {
-  operatedIds() {
+  readOperatedIds() {
     const key =
       commonData.getGeneralData(COMMON_BIZ_KEY.OPERATED_SIGNAL_CACHE_KEY) ||
       `${commonData.getCourseId()}_${commonData.getLessonId()}`;
     return commonData.getOperatedSignIds(key).split(',');
   },
-  answerStates: () => asList(commonData.getInteractAnswerStatus()),
+  readAnswerStates: () => asList(commonData.getInteractAnswerStatus()),
 };

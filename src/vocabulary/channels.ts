@@ -31,7 +31,7 @@ export type TargetName = ValueOf<typeof TargetName>;
  * The channel that carries an event from one page to others. The client's own events use the bare name, so that no page
  * can pass its event off as the client's.
  */
-export const eventOfPages = (name: string): string => `page:${name}`;
+export const channelOfPageEvent = (name: string): string => `page:${name}`;
 
 export const IpcChannelEventName = {
   /** A child view relays a page's plug-in action to the room view. */

@@ -24,7 +24,7 @@ export const IS_ERROR_RESPONSE_SCRIPT = `performance.getEntriesByType('navigatio
  * True if the connection has failed for a script or style sheet from the page's own host: its status is 0 then. False
  * while the student types something, which a reload would delete.
  */
-const LACKS_PARTS_SCRIPT = `!document.activeElement?.value && performance.getEntriesByType('resource')
+const LACKS_SCRIPTS_OR_STYLES_SCRIPT = `!document.activeElement?.value && performance.getEntriesByType('resource')
   .some(({ name, initiatorType, responseStatus }) =>
     responseStatus === 0 && /^(script|link)$/.test(initiatorType) && new URL(name).origin === origin)`;
 
@@ -42,12 +42,12 @@ export const showsSomething = async (page: Page) =>
   (await evaluateInPage(page, SHOWS_SOMETHING_SCRIPT)) ?? false;
 
 /** Whether anything moves, such as the wheel that many pages draw with styles alone while they load. */
-export const isMoving = async (page: Page) =>
+export const hasAnimations = async (page: Page) =>
   (await evaluateInPage(page, 'document.getAnimations().length > 0')) ?? false;
 
 /** Whether the network has failed while the page's scripts and styles came. The client's own pages need no network. */
-export const lacksParts = async (page: Page) =>
-  page.url.startsWith('http') && ((await evaluateInPage(page, LACKS_PARTS_SCRIPT)) ?? false);
+export const lacksScriptsOrStyles = async (page: Page) =>
+  page.url.startsWith('http') && ((await evaluateInPage(page, LACKS_SCRIPTS_OR_STYLES_SCRIPT)) ?? false);
 
 const NEXT_FRAME_SCRIPT =
   'new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(() => resolve())))';

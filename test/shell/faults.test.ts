@@ -123,7 +123,7 @@ test('a page that loads in a hidden window does not end a busy page of the same 
 
 test.each([
   ['the shell has noticed it', (page: Page) => nextEvent(page, 'unresponsive')],
-  ['giveUp was called for it', (page: Page) => delay(100).then(() => page.giveUp())],
+  ['markAsHanging was called for it', (page: Page) => delay(100).then(() => page.markAsHanging())],
 ])('a view that hangs does not block later pages of its site if %s', async (_how, waitUntilKnown) => {
   const view = await addView('stuck.localhost');
   const { windows } = real.shell;

@@ -975,14 +975,14 @@ test("a stranger's long messages don't stay in memory", async () => {
 test("a stranger's last words don't stay in memory", () => {
   openWindow('home');
   const { port } = page as ShellPage;
-  const onQuestion = vi.spyOn(port, 'onQuestion');
+  const onMessage = vi.spyOn(port, 'onMessage');
   // Nested frames can find out the secret.
   const lastWord = { secret: port.secret, text: '["send","last-word-1","word"]\n[]', isRootFrame: false };
   for (const origin of [STRANGER, HOME]) port.receiveLastWord(lastWord, origin, '');
-  expect(onQuestion.mock.calls.map(([{ frame }]) => frame.url)).toEqual([`${HOME}/`]);
+  expect(onMessage.mock.calls.map(([{ frame }]) => frame.url)).toEqual([`${HOME}/`]);
   // They may also come through the engine.
-  const [[question]] = onQuestion.mock.calls as [Parameters<typeof port.onQuestion>];
-  port.onQuestion({ ...question, key: 'last-word-2', frame: { isMainFrame: false, url: `${STRANGER}/` } });
+  const [[message]] = onMessage.mock.calls as [Parameters<typeof port.onMessage>];
+  port.onMessage({ ...message, key: 'last-word-2', frame: { isMainFrame: false, url: `${STRANGER}/` } });
   expect([...port['lastWords']]).toEqual(['last-word-1']);
 });
 

@@ -2,14 +2,14 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Downloader } from '../../src/downloads/downloader';
-import { unpackPackage, withPackage } from '../../src/downloads/package-store';
+import { unpackPackage, withPackageLock } from '../../src/downloads/package-store';
 
 const [address = '', digest = '', folder = ''] = process.argv.slice(2);
 const zipPath = join(folder, `${digest}.zip`);
 
 console.log('ready');
 for (let round = 0; ; round++) {
-  await withPackage(zipPath, async () => {
+  await withPackageLock(zipPath, async () => {
     await new Downloader(address, folder, { fileName: `${digest}.zip`, override: true, digest }).start();
     await unpackPackage(zipPath, join(folder, 'package'));
   });

@@ -71,7 +71,7 @@ export class FakePage extends Events<PageEvents> implements Page {
   }
   reload(): void {}
   stop(): void {}
-  giveUp(): void {}
+  markAsHanging(): void {}
   canGoBack(): boolean {
     return false;
   }

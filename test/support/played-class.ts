@@ -60,7 +60,7 @@ export class PlayedClass {
         place: { x: 0, y: 0 },
         common: { lessonId: 7, liveRoomId: 8 },
       }),
-      storedD3DForAI: () => undefined,
+      readStoredD3DForAI: () => undefined,
       bus: {
         dispatchToRenderer: this.dispatchToRenderer,
         listenRendererAction: listener => {
@@ -73,7 +73,7 @@ export class PlayedClass {
       },
       tellAIPlayer() {},
       periods: { beforeSignal() {}, afterSignal() {} },
-      withoutExcluded: signals => signals,
+      dropExcludedSignals: signals => signals,
     });
   }
 

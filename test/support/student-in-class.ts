@@ -66,7 +66,7 @@ export function createStudent({ clock, facts, logFolder, ...options }: StudentOp
     counters: new SocketTrack(point => points.push(point)),
     async saveToRegistry() {},
   };
-  const filter = new SignalFilter({ operatedIds: () => operatedIds, answerStates: () => [] }, text =>
+  const filter = new SignalFilter({ readOperatedIds: () => operatedIds, readAnswerStates: () => [] }, text =>
     notices.push(text),
   );
   const forwarder = new UlmoTest(() => ({ isOn: false, address: '' }), request);
@@ -88,7 +88,7 @@ export function createStudent({ clock, facts, logFolder, ...options }: StudentOp
     releaseRealTimeClient() {},
     notify: (text: string) => void notices.push(text),
   };
-  const connection = new SocketManager({ ...dependencies, roomFacts: () => facts });
+  const connection = new SocketManager({ ...dependencies, readRoomFacts: () => facts });
   const trace = async (signal: ClassSignal, code: number, channel: string) =>
     void traces.push({ signal, code, channel });
   const routing = new SignalPlayerManager({
@@ -110,7 +110,7 @@ export function createStudent({ clock, facts, logFolder, ...options }: StudentOp
     traces,
     notices,
     /** Ids of signals that the class's page has dealt with itself. */
-    operated: operatedIds,
+    operatedIds,
     filter,
     services,
     lcs,

@@ -1,7 +1,7 @@
 /** Toasts and dialogs of this page. Each is mounted by itself, until it closes. */
 import { h, type VNode } from 'vue';
 import type { DialogSkin } from '../../../src/vocabulary/contracts/overlays';
-import { mountAsOwnApp } from '../../kit/mount-apart';
+import { mountAsOwnApp } from '../../kit/mount-as-own-app';
 import PassingNotice from '../../kit/PassingNotice.vue';
 import RoomQuestion from '../../kit/RoomQuestion.vue';
 

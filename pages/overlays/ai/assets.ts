@@ -1,12 +1,12 @@
 /** Pictures and sounds that lie beside the page. Their names are known to the service. */
-import { FIGURE_FILES } from './figure-files';
+import { DIGIT_FILES } from './digit-files';
 
 const BASE = location.protocol === 'file:' ? './assets/' : 'assets/';
 
 export const CROSS_PICTURE = `${BASE}cross-e2b96c66.svg`;
 export const CREDIT_PICTURE = `${BASE}credit-6df94d41.png`;
 
-export const DIGIT_PICTURES: readonly string[] = FIGURE_FILES.map(name => BASE + name);
+export const DIGIT_PICTURES: readonly string[] = DIGIT_FILES.map(name => BASE + name);
 
 /** Sounds of the short feedback. */
 export const SHORT_SOUNDS = {

@@ -1,6 +1,6 @@
 /** Dialogs and toasts, each mounted by itself. */
 import { type Component, h, ref } from 'vue';
-import { mountAsOwnApp } from '../../kit/mount-apart';
+import { mountAsOwnApp } from '../../kit/mount-as-own-app';
 import { RoomLogger } from '../../room/kernel/logger';
 import { type DialogSettings, type OpenDialog, OpenDialogs } from '../../room/overlays/open-dialogs';
 import OverlayDialog from './OverlayDialog.vue';

@@ -4,7 +4,7 @@ import { extname, join } from 'node:path';
 import { rename, rm } from '../../shell/tools/held-files';
 import { KeyedQueue } from '../tools/keyed-queue';
 import type { ArchiveKind, Archiver } from './archivers';
-import { fileKind, findFirstListed } from './file-system';
+import { fileKind, findAlphabeticallyFirst } from './file-system';
 
 /** Loads the archivers when there is an archive to open: their libraries are large, and a start needs none. */
 async function archiverOf(kind: string): Promise<Archiver | undefined> {
@@ -79,7 +79,7 @@ async function unpackOver(
 async function findTopFolder(folder: string, topFile?: string): Promise<string | undefined> {
   const entries = await readdir(folder, { withFileTypes: true });
   if (entries.some(({ name }) => name === topFile)) return undefined;
-  const firstName = findFirstListed(entries.map(({ name }) => name));
+  const firstName = findAlphabeticallyFirst(entries.map(({ name }) => name));
   return entries.find(({ name }) => name === firstName)?.isDirectory() ? firstName : undefined;
 }
 

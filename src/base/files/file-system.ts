@@ -15,7 +15,7 @@ import { access, cp, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 import { rename, renameSync, rm, rmSync } from '../../shell/tools/held-files';
 import type { FolderTimes } from '../../vocabulary/contracts/second-generation';
-import { flush } from './whole-folders';
+import { flushFile } from './whole-folders';
 
 export type FileKind = 'file' | 'dir' | 'other';
 
@@ -50,7 +50,7 @@ export const exists = (path: string): Promise<boolean> =>
 const MAC_EXTRAS = ['.DS_Store', '__MACOSX'];
 
 /** The first entry of a package, in the order in which Windows lists files: without regard to case. */
-export const findFirstListed = (names: readonly string[]): string | undefined =>
+export const findAlphabeticallyFirst = (names: readonly string[]): string | undefined =>
   names.filter(name => !MAC_EXTRAS.includes(name)).toSorted(compareIgnoringCase)[0];
 
 const compareIgnoringCase = (a: string, b: string): number => (a.toUpperCase() < b.toUpperCase() ? -1 : 1);
@@ -121,7 +121,7 @@ export async function movePath(from: string, to: string): Promise<void> {
     await copyPath(from, to, { overwrite: true });
     // Flushed to the disk, because the original is deleted next: after a power cut, both could be lost. Folders can't be
     // flushed in this way.
-    await flush(to).catch(() => {});
+    await flushFile(to).catch(() => {});
     await rm(from, { recursive: true, force: true });
   }
 }

@@ -36,12 +36,12 @@ export async function replaceFolder(from: string, to: string): Promise<void> {
  */
 export async function flushFolder(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
-    if (entry.isFile()) await flush(join(entry.parentPath, entry.name)).catch(() => {});
+    if (entry.isFile()) await flushFile(join(entry.parentPath, entry.name)).catch(() => {});
   }
 }
 
 /** Makes sure that the file is on the disk: what was unpacked may still be only in the system's memory. */
-export async function flush(path: string): Promise<void> {
+export async function flushFile(path: string): Promise<void> {
   const file = await open(path, 'r+');
   await file.sync().finally(() => file.close());
 }

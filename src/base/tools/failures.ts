@@ -7,7 +7,7 @@ export function messageOf(error: unknown): string {
  * Why a `fetch` has failed. Its message is always "fetch failed"; the code tells an unknown host from a refused
  * certificate.
  */
-export function fetchFailure(error: unknown): string {
+export function reasonOfFailedFetch(error: unknown): string {
   const { cause } = error as { cause?: { code?: string } };
   return cause?.code ?? messageOf(error);
 }

@@ -10,7 +10,7 @@ import { FileManagerLog } from '../../base/log/logger';
 import { pathStrFormat } from '../../base/tools/path-format';
 import { APP_DESKTOP_PATH, getAllPathConfig } from '../../config';
 import { readLessons } from '../../courseware/offline/lesson-store';
-import { isComplete } from '../../courseware/offline/playable-playlist';
+import { isLessonComplete } from '../../courseware/offline/playable-playlist';
 import { removeLessons } from '../../home/downloads-for-pages';
 import { desktop } from '../../shell';
 import { type FILE_METHOD, ILectureDownloadListStatus, type OfflineLectureRecord } from '../../vocabulary';
@@ -143,6 +143,6 @@ function downloadedLessonsOf(uid: unknown): Promise<FileAnswer[]> {
 async function statusOf({ status, path }: OfflineLectureRecord): Promise<ILectureDownloadListStatus> {
   const { ING, PENDING, FINISH, ERROR } = ILectureDownloadListStatus;
   if (status === ING || status === PENDING) return status;
-  if (await isComplete(path)) return FINISH;
+  if (await isLessonComplete(path)) return FINISH;
   return status === FINISH ? ERROR : status;
 }

@@ -1,5 +1,5 @@
 import type { PagePort } from '../../shell/page';
-import { eventOfPages, TargetType } from '../../vocabulary/channels';
+import { channelOfPageEvent, TargetType } from '../../vocabulary/channels';
 import type {
   EmitEnvelope,
   EmitOptions,
@@ -22,7 +22,7 @@ type EventListener = (data: unknown, extInfo: object) => void;
  * page can pose as the client.
  */
 export function subscribeToEvent(subscribe: (channel: string) => () => void, eventName: string): () => void {
-  const unsubscribes = [eventName, eventOfPages(eventName)].map(subscribe);
+  const unsubscribes = [eventName, channelOfPageEvent(eventName)].map(subscribe);
   return () => {
     for (const unsubscribe of unsubscribes) unsubscribe();
   };

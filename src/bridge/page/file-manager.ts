@@ -2,7 +2,7 @@ import { BusEvent } from '../../vocabulary/channels';
 import type { FILE_METHOD } from '../../vocabulary/files';
 import { describeRequest as describe } from './describe-request';
 import { type DacetClientEmitOn, TO_MAIN_PROCESS } from './emit-on';
-import { createUniqueTimestamp } from './unique-moment';
+import { createUniqueTimestamp } from './unique-timestamp';
 
 export type FileRecord = Record<string, unknown>;
 export type FileCallback = (answer: FileRecord) => void;

@@ -7,7 +7,7 @@ import type { PagePort } from '../../shell/page';
 import { BV_NAME, H5_PLUGIN_ACTION } from '../../vocabulary/before-class-views';
 import type { PageEventsCenter } from './events-center';
 import { type ActionCallback, type PluginAction, runPluginAction } from './plugin-relay';
-import { createUniqueTimestamp } from './unique-moment';
+import { createUniqueTimestamp } from './unique-timestamp';
 
 type Events = Pick<PageEventsCenter['operations'], 'on' | 'off' | 'emitTo'>;
 

@@ -9,7 +9,7 @@ import {
   LectureDownloadType,
 } from '../../vocabulary/downloaded-lessons';
 import type { LectureDownloadMethod } from '../../vocabulary/first-generation';
-import { createUniqueTimestamp } from './unique-moment';
+import { createUniqueTimestamp } from './unique-timestamp';
 
 export type DownloadRecord = Record<string, unknown> & { code?: number; id?: unknown; _nid?: unknown };
 export type DownloadCallback = (record: DownloadRecord) => unknown;

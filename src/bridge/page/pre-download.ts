@@ -4,7 +4,7 @@ import { OSKAL_KEY } from '../../vocabulary/switches';
 import type { PageMethods } from './page-methods';
 import type { PageStore } from './page-store';
 import { toTypedPort } from './typed-port';
-import { createUniqueTimestamp } from './unique-moment';
+import { createUniqueTimestamp } from './unique-timestamp';
 
 export type BridgeVersion = 'v1' | 'v2';
 type Messages = typeof preDownloadMessages;

@@ -48,7 +48,7 @@ beforeEach(() => {
 const goToClass = (urlArguments = LESSON) =>
   preload._goClassRoomOnlyPreload({ enter: 'https://velmora-class.example' }, urlArguments);
 const requestByPage = (...items: ListedPackage[]) =>
-  preload.actionDownload(pageListener, { data: items, uuid: 1 });
+  preload.serveDownloadRequest(pageListener, { data: items, uuid: 1 });
 
 test('a page that asks for packages during their early download gets only its further events', async () => {
   await goToClass();

@@ -53,7 +53,7 @@ export class ClassPreload<Courseware = unknown> {
   }
 
   /** Serves the page's request. `listener` passes it each message of the download. */
-  actionDownload(listener: PageListener, request: StreamRequest): void {
+  serveDownloadRequest(listener: PageListener, request: StreamRequest): void {
     if ('action' in request) {
       this.stopAll();
       return;

@@ -54,7 +54,7 @@ export interface ClassContainersNeeds {
     afterSignal(name: string, type: ContainerSignalType): void;
   };
   /** Leaves out interactions that a replayed lesson goes without. */
-  withoutExcluded(signals: ClassSignal[]): ClassSignal[];
+  dropExcludedSignals(signals: ClassSignal[]): ClassSignal[];
   /** Called when a container has failed for good. */
   onFailure(error: ContainerTaskError): void;
 }
@@ -163,7 +163,7 @@ export class ZozodAdContainerBiz {
     for (const signal of containerSignals) {
       inBackground('ro=2 error', signInstance.signLogUpload(signal, SignLogCode.CenterSign, channel));
     }
-    const dueSignals = this.needs.withoutExcluded(containerSignals);
+    const dueSignals = this.needs.dropExcludedSignals(containerSignals);
     await this.dispatcher._handleSignalDispatch(dueSignals, channel);
   }
 

@@ -27,9 +27,9 @@ interface CloseRequest {
   data: { name: string; type: CloseType };
 }
 
-export interface ContainerManagerNeeds extends Pick<ClassContainersNeeds, 'periods' | 'withoutExcluded'> {
+export interface ContainerManagerNeeds extends Pick<ClassContainersNeeds, 'periods' | 'dropExcludedSignals'> {
   factsOfClass(): ClassFacts;
-  storedD3DForAI(): unknown;
+  readStoredD3DForAI(): unknown;
   bus: Pick<LectureActionBus, 'dispatchToRenderer' | 'listenRendererAction'>;
   makeGate(tellRoomPage: (status: unknown) => void): ResourceGate;
   /** Tells the player of an AI class, which informs its own page as well. */
@@ -46,7 +46,7 @@ export class ZozodAdContainerManager {
 
   _bootstrap(config: LectureRoomConfig, window: MainWindow): void {
     this._stop();
-    const openD3D = shouldOpenD3D(config, this.needs.storedD3DForAI);
+    const openD3D = shouldOpenD3D(config, this.needs.readStoredD3DForAI);
     ContainerManagerLog.info(`container manager isAI=${config.isAI} openD3D=${openD3D}`);
     const hostWindow = new ZozodAdHostWindowAdaptor(window, openD3D);
     const registrations = createContainerConfigs(
@@ -55,10 +55,10 @@ export class ZozodAdContainerManager {
       this.needs.factsOfClass(),
       hostWindow,
     );
-    const { periods, withoutExcluded } = this.needs;
+    const { periods, dropExcludedSignals } = this.needs;
     const gate = this.connectGate();
     const onFailure = (error: ContainerTaskError) => this.reportFailure(error);
-    const containerNeeds = { hostWindow, gate, periods, withoutExcluded, onFailure };
+    const containerNeeds = { hostWindow, gate, periods, dropExcludedSignals, onFailure };
     this.classContainers = new ZozodAdContainerBiz(config, registrations, containerNeeds);
     this.unsubscribe();
     this.unsubscribe = window.onMainMessage((name, request: CloseRequest, { sourceID }) =>

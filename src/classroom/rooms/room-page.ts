@@ -5,9 +5,9 @@ import { within } from '../../shell/tools/time-limit';
 import type { Page, Window } from '../../shell/types';
 import {
   DRAWING_LIMIT_MS,
+  hasAnimations,
   IS_ERROR_RESPONSE_SCRIPT,
-  isMoving,
-  lacksParts,
+  lacksScriptsOrStyles,
   showsSomething,
 } from '../../windows/page-content';
 import { activeRoom } from './active-room';
@@ -119,7 +119,13 @@ export async function openPage({ window, page = window.page, load }: PageLoad): 
   // A student who has left the room meanwhile is at home, and isn't asked anything.
   const isWanted = () => !page.isDestroyed && !activeRoom.hasLeft(window);
   // Without its styles a classroom can't be used. It is loaded again only once, because they may never come.
-  if (hasCome && hasNewDocument && (await lacksParts(page)) && isWanted() && !isCovered(window, page))
+  if (
+    hasCome &&
+    hasNewDocument &&
+    (await lacksScriptsOrStyles(page)) &&
+    isWanted() &&
+    !isCovered(window, page)
+  )
     hasCome = await waitForDocument(page, loadAgain);
   const isMissing = async () => {
     if (!isWanted()) return false;
@@ -175,7 +181,7 @@ async function isRoom(window: Window, page: Page): Promise<boolean> {
     if (isCovered(window, page)) return true;
     // It may have loaded anew meanwhile.
     if (await showsSomething(page)) return !(await isErrorPage(page));
-  } while (performance.now() < deadline && (await isMoving(page)));
+  } while (performance.now() < deadline && (await hasAnimations(page)));
   return false;
 }
 

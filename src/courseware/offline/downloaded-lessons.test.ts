@@ -37,9 +37,9 @@ import {
 import { DownloadedLessons } from './downloaded-lessons';
 import {
   makeVideoPathByData,
-  notePlayProgress,
   removeOffLineLectureFiles,
   scanLocalOffLineFile,
+  storePlayProgress,
 } from './lesson-store';
 import { offlinePaths } from './offline-paths';
 import { compatibleSanLiveFiles } from './old-lessons';
@@ -94,7 +94,7 @@ function createManager() {
   const reports: unknown[] = [];
   const downloads = new DownloadedLessons({
     send,
-    retriesFailed: () => 0,
+    shouldRetryFailed: () => 0,
     whenFoldersKnown: async () => {},
     report: async figures => void reports.push(figures),
   });
@@ -612,8 +612,8 @@ test('how far a lesson was watched is stored with it, and never for a lesson tha
     7: { watched: lessonRequest('watched') },
     8: { other: lessonRequest('other') },
   });
-  notePlayProgress('7', 'watched', 42);
-  expect(() => notePlayProgress('7', 'deleted', 42)).toThrow();
+  storePlayProgress('7', 'watched', 42);
+  expect(() => storePlayProgress('7', 'deleted', 42)).toThrow();
   expect(store.get(LocalDataKey.OFFLINE_CACHE_DATA)).toEqual({
     7: { watched: { ...lessonRequest('watched'), playProgress: 42 } },
     8: { other: lessonRequest('other') },

@@ -80,7 +80,7 @@ export function updateLesson(lesson: OfflineLectureRequest, changes: LessonChang
 }
 
 /** Stores how far the student has watched a lesson. Throws if there is no such lesson. */
-export function notePlayProgress(uid: string, id: string, playProgress: number): void {
+export function storePlayProgress(uid: string, id: string, playProgress: number): void {
   const lessons = readLessons(uid);
   const lesson = Object.hasOwn(lessons, id) && lessons[id];
   if (!lesson) throw new Error(`there is no downloaded lesson ${id}`);

@@ -5,7 +5,7 @@ export interface PageNewsNeeds {
   /** Sends a message to the home page, if there is one, and to pages over it that have asked for a download. */
   send(channel: string, message: unknown): void;
   /** Whether the page tries a failed lesson again by itself. */
-  retriesFailed(): unknown;
+  shouldRetryFailed(): unknown;
 }
 type Fields = Record<string, unknown>;
 
@@ -31,7 +31,7 @@ export class PageNews {
     this.needs.send(BusEvent.IpcLectureDownloadChannel, {
       event: IInnerDownloadChannel.JSAPI_RECALL,
       data: { subEvent: IInnerDownloadChannel[subEvent], data },
-      openCdnRetry: this.needs.retriesFailed(),
+      openCdnRetry: this.needs.shouldRetryFailed(),
     });
   }
 }

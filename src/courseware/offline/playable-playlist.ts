@@ -53,7 +53,7 @@ const checkQueue = new KeyedQueue();
  * Whether a lesson still has all its files. They may have been deleted, or be on a drive that was pulled out. Checks one
  * lesson after the other: on a silent network drive, each check blocks one of the four threads that Node has for files.
  */
-export const isComplete = (path = ''): Promise<boolean> =>
+export const isLessonComplete = (path = ''): Promise<boolean> =>
   checkQueue.run('lessons', async () => {
     try {
       const segmentNames = getTsList(await readPlaylist(path)).map(segmentNameOf);

@@ -10,7 +10,7 @@ import { OfflineLog } from '../../base/log/logger';
 import { messageOf } from '../../base/tools/failures';
 import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
 import { Downloader } from '../../downloads/downloader';
-import { unpackPackage, withPackage } from '../../downloads/package-store';
+import { unpackPackage, withPackageLock } from '../../downloads/package-store';
 import { rm } from '../../shell/tools/held-files';
 import { within } from '../../shell/tools/time-limit';
 import { type SidePackage, sourceNameNoMap, sourceTypeConfig } from '../../vocabulary';
@@ -68,7 +68,7 @@ function placeOf({ sourceType, digest, url, cdnUrlList }: Partial<SidePackage>, 
  * deleted. The digest only names the package and isn't compared: a lesson without its layout is hard to watch.
  */
 async function unpackOrDownload({ url, zipPath, folder, digest }: Place): Promise<void> {
-  await withPackage(zipPath, async () => {
+  await withPackageLock(zipPath, async () => {
     const targetFolder = join(zipPath, '..');
     await mkdir(targetFolder, { recursive: true });
     if (fileKind(zipPath) === 'file' && (await tryUnpack(zipPath, folder))) return;

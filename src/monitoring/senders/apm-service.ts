@@ -1,6 +1,6 @@
 import { APM } from '../../base/log/logger';
 import { maskSecretsInAddresses } from '../../base/log/mask-secrets';
-import { fetchFailure } from '../../base/tools/failures';
+import { reasonOfFailedFetch } from '../../base/tools/failures';
 
 interface WaitingPoint {
   time: number;
@@ -89,7 +89,7 @@ export function createPost(address: string): (body: string, timeoutMs: number) =
       // A batch that the service refuses (4xx) counts as sent: it would be refused again, and hold back all later points.
       return answer.status < 500;
     } catch (error) {
-      logNewFailure(fetchFailure(error));
+      logNewFailure(reasonOfFailedFetch(error));
       return false;
     }
   };

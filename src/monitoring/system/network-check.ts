@@ -1,6 +1,6 @@
 import { inBackground } from '../../base/log/background';
 import { CheckNetworkLog } from '../../base/log/logger';
-import { fetchFailure } from '../../base/tools/failures';
+import { reasonOfFailedFetch } from '../../base/tools/failures';
 import { apis } from '../../config';
 import { withSystemAuthorities } from '../../shell/network/system-authorities';
 import { TrackingPoint, tracingInstance } from '../senders/tracking';
@@ -27,7 +27,7 @@ async function inetChecksite(url: string): Promise<SiteCheck> {
     return { url, ok: answer.status < 400, status: answer.status, ms };
   } catch (error) {
     const isLate = error instanceof Error && error.name === 'TimeoutError';
-    return { url, ok: false, status: -1, ms: 0, msg: isLate ? 'timeout' : fetchFailure(error) };
+    return { url, ok: false, status: -1, ms: 0, msg: isLate ? 'timeout' : reasonOfFailedFetch(error) };
   }
 }
 

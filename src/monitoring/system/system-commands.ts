@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { application } from '../../shell';
-import { systemProgram } from '../../shell/desktop/programs';
+import { findSystemProgram } from '../../shell/desktop/programs';
 
 export interface CommandEnd {
   /** Nothing when the program could not be started or was ended by a signal. */
@@ -16,7 +16,7 @@ export function runCommand(
 ): Promise<CommandEnd> {
   return new Promise(resolve => {
     const child = application.children.track(
-      spawn(systemProgram(program), args, { stdio: ['ignore', 'pipe', 'ignore'], windowsHide: true }),
+      spawn(findSystemProgram(program), args, { stdio: ['ignore', 'pipe', 'ignore'], windowsHide: true }),
     );
     child.stdout.on('data', onOutput);
     child.on('error', error => resolve({ code: null, error }));

@@ -14,7 +14,10 @@ import { isAllowedForCourseware, isPublicAddress, isUnverifiedHost } from '../ri
 import { isClientPage, isFetchedPage, isServiceAddress, originOf } from '../rights/service-pages';
 import { isDocumentRequest } from './request-kinds';
 
-type PageRequest = Pick<RequestDetails, 'url' | 'method' | 'resourceType' | 'page' | 'frame' | 'isOfWorker'>;
+type PageRequest = Pick<
+  RequestDetails,
+  'url' | 'method' | 'resourceType' | 'page' | 'frame' | 'isOfWorkerOrLeftPage'
+>;
 
 /** Whether all pages that have a hand in the request may ask there. */
 export function mayFetch(request: PageRequest): boolean {
@@ -25,7 +28,11 @@ export function mayFetch(request: PageRequest): boolean {
     return false;
   // The engine doesn't report where a worker's connection goes, and the name may resolve to a program nearby after it was
   // looked up.
-  if (request.isOfWorker && isUnverifiedHost(url) && roleOfFrame(...pagesBehind(request)) === 'stranger')
+  if (
+    request.isOfWorkerOrLeftPage &&
+    isUnverifiedHost(url) &&
+    roleOfFrame(...pagesBehind(request)) === 'stranger'
+  )
     return false;
   // A frame that shows nothing yet is led by the page around it.
   const requestingUrls = [frame?.url ?? '', ...pagesBehind(request).slice(0, 1)];

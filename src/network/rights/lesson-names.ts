@@ -43,10 +43,10 @@ export function isClientEntry(key: unknown): boolean {
   const isOfClass = name !== entry && isClassField(name);
   return isOfClass || CLIENT_ENTRIES.has(name) || name.startsWith(LocalDataKey.LCS_CONNECT_ID_PREFIX);
 }
-export const isLessonsEntry = (key: unknown): boolean =>
+export const isLessonEntry = (key: unknown): boolean =>
   SHARED_ENTRIES.has(entryOf(key)) || !isClientEntry(key);
 export const isClassEntry = (key: unknown): boolean =>
-  isLessonsEntry(key) || entryOf(key).startsWith(COMMONDATA_CACHE_PREFIX);
+  isLessonEntry(key) || entryOf(key).startsWith(COMMONDATA_CACHE_PREFIX);
 
 /** In memory. Older pages know some keys by other names. */
 const memoryKeyOf = (key: unknown) => stateKeyOf(String(key));

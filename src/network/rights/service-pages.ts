@@ -34,7 +34,7 @@ function isShippedFile(url: string): boolean {
 
 const SERVICE_ORIGINS = [runtimeConfig.appHost, apis.DREM, ...CORE_DOMAIN];
 /** The service's sites, and the hosts to which its request rules move pages. */
-export const serviceDomains = (): string[] => [
+export const getServiceDomains = (): string[] => [
   ...new Set([
     ...SERVICE_ORIGINS.map(siteOf),
     ...[...readRuleHosts()].map(host => new URL(`https://${host}`).hostname),
@@ -74,7 +74,7 @@ let trustedCache = {
  * Pages of these origins may act on the student's machine: start programs, read and write files. The list is read at
  * each call of each page, so it is made anew only when the request rules have changed.
  */
-export function trustedOrigins(): readonly string[] {
+export function getTrustedOrigins(): readonly string[] {
   const ruleHosts = readRuleHosts();
   const configuredOrigins = endpoints.trustedOrigins;
   if (trustedCache.ruleHosts !== ruleHosts || trustedCache.configuredOrigins !== configuredOrigins) {

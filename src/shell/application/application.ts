@@ -2,7 +2,7 @@ import { basename, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Events } from '../../vocabulary/emitter';
 import { Switches } from '../engine/command-line-switches';
-import { crashFolderOf, watchHelpers } from '../engine/crashed-helpers';
+import { crashFolderOf, watchHelperProcesses } from '../engine/crashed-helpers';
 import { hasDisplay } from '../engine/display';
 import type { RunningEngine, StartEngine } from '../engine/engine-start';
 import { isTooOld } from '../engine/find-browser';
@@ -165,7 +165,9 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
     const switches = new Switches().addAll(harmlessSwitches).addAll(settings.switches);
     switches.add('disk-cache-dir', this.cacheFolder);
     await waitForFreeProfile(this.profileFolder);
-    watchHelpers(this.crashFolder, type => this.emit('child-process-gone', { reason: 'crashed', type }));
+    watchHelperProcesses(this.crashFolder, type =>
+      this.emit('child-process-gone', { reason: 'crashed', type }),
+    );
     const { preferences, localState } = settings;
     const engine = await this.parts.startEngine({
       profileFolder: this.profileFolder,

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { systemProgram } from '../desktop/programs';
+import { findSystemProgram } from '../desktop/programs';
 import { readRegistryKeySync } from '../desktop/registry-export';
 
 /**
@@ -68,7 +68,10 @@ function registerOnWindows(scheme: string, command: readonly string[]): boolean 
   const openCommand = `${[...command].map(part => `"${part}"`).join(' ')} "%1"`;
   if (readRegistryKeySync(`${schemeKey}\\shell\\open\\command`).get('') === openCommand) return true;
   const addEntry = (key: string, ...value: string[]) =>
-    execFileSync(systemProgram('reg'), ['add', key, '/f', ...value], { stdio: 'ignore', windowsHide: true });
+    execFileSync(findSystemProgram('reg'), ['add', key, '/f', ...value], {
+      stdio: 'ignore',
+      windowsHide: true,
+    });
   addEntry(schemeKey, '/ve', '/d', `URL:${scheme}`);
   addEntry(schemeKey, '/v', 'URL Protocol', '/d', '');
   addEntry(`${schemeKey}\\shell\\open\\command`, '/ve', '/d', openCommand);

@@ -19,7 +19,13 @@ import { setDefaultDevice } from './default-device';
 import { createErrorBoxCall, createOpenDialogCall } from './dialogs';
 import { createNotificationCall } from './notification';
 import { findIdleTimeReader, findPowerWatcher } from './power';
-import { createWindowsApiCall, isInstalled, type ProgramCall, runProgram, systemProgram } from './programs';
+import {
+  createWindowsApiCall,
+  findSystemProgram,
+  isInstalled,
+  type ProgramCall,
+  runProgram,
+} from './programs';
 import { Shortcuts } from './shortcuts';
 import { blockSleep, findSleepBlocker } from './sleep-blocker';
 import { startTracing, stopTracing } from './tracing';
@@ -196,7 +202,7 @@ function createOpenCall(target: string): ProgramCall {
 /** The Explorer wants the quotes around the path alone, and ends with 1 whatever happened. */
 function showInExplorer(path: string): void {
   const args = [`/select,"${path.replaceAll('"', '')}"`];
-  const explorer = spawn(systemProgram('explorer'), args, {
+  const explorer = spawn(findSystemProgram('explorer'), args, {
     windowsVerbatimArguments: true,
     stdio: 'ignore',
   });

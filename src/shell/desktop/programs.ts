@@ -19,7 +19,7 @@ export interface ProgramResult {
  * The name by which one of the system's programs must be started. On Windows that is its full path: a bare name is
  * looked up in the current folder first, where a downloaded program of the same name may lie.
  */
-export function systemProgram(name: string, { platform, env } = process): string {
+export function findSystemProgram(name: string, { platform, env } = process): string {
   if (platform !== 'win32') return name;
   return win32.join(env.SystemRoot ?? 'C:\\Windows', name === 'explorer' ? '' : 'System32', `${name}.exe`);
 }

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { expect, test } from 'vitest';
-import { systemProgram } from './programs';
+import { findSystemProgram } from './programs';
 import { WindowsRegistry } from './registry';
 import { parseExport, readRegistryKeySync } from './registry-export';
 
@@ -44,6 +44,6 @@ test.runIf(process.platform === 'win32')(
     expect(await Promise.all(texts.map((_, index) => registry.read(key, `N${index}`)))).toEqual(texts);
     expect(readRegistryKeySync(key).get('n0')).toBe(texts[0]);
     expect(await registry.read(`${key}\\none`, 'n0')).toBe('');
-    spawnSync(systemProgram('reg'), ['delete', key, '/f']);
+    spawnSync(findSystemProgram('reg'), ['delete', key, '/f']);
   },
 );

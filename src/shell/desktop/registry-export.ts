@@ -4,7 +4,7 @@ import { readFileSync, rmSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { runProgram, systemProgram } from './programs';
+import { findSystemProgram, runProgram } from './programs';
 
 /** The values of one key of the Windows registry; names in lower case, "" for the key's own value. */
 export type RegistryValues = ReadonlyMap<string, string>;
@@ -38,7 +38,7 @@ export function readRegistryKeySync(key: string): RegistryValues {
 
 function createExportCall(key: string) {
   const path = join(tmpdir(), `velmora-${randomUUID()}.reg`);
-  return { path, program: systemProgram('reg'), args: ['export', key, path, '/y'] };
+  return { path, program: findSystemProgram('reg'), args: ['export', key, path, '/y'] };
 }
 
 const VALUE_LINE =

@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { parseJson } from '../../vocabulary/parse-json';
 import { ShellError } from '../tools/errors';
 import type { Registry } from '../types';
-import { runProgram, systemProgram } from './programs';
+import { findSystemProgram, runProgram } from './programs';
 import { readRegistryKey } from './registry-export';
 
 type Values = Parameters<Registry['write']>[1];
@@ -16,7 +16,7 @@ export class WindowsRegistry implements Registry {
   async write(key: string, values: Values): Promise<void> {
     for (const [name, { value, type }] of Object.entries(values)) {
       const args = ['add', key, '/v', name, '/t', type, '/d', String(value), '/f'];
-      const { code, error } = await runProgram({ program: systemProgram('reg'), args });
+      const { code, error } = await runProgram({ program: findSystemProgram('reg'), args });
       if (code !== 0) throw new ShellError('refused', `${key}\\${name}: ${error.trim()}`);
     }
   }

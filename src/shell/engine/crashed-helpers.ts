@@ -15,7 +15,7 @@ export const crashFolderOf = (profileFolder: string): string => join(profileFold
  * Announces crashes of the browser's helper processes, such as "gpu-process". The browser replaces such a process without
  * an event, so this looks for new dumps in `folder`.
  */
-export function watchHelpers(folder: string, onCrash: (type: string) => void): void {
+export function watchHelperProcesses(folder: string, onCrash: (type: string) => void): void {
   let knownDumpNames: Set<string> | undefined;
   const checkDumps = async () => {
     const paths = await readdir(folder, { recursive: true }).catch(() => []);

@@ -11,12 +11,12 @@ import { DocumentAnswers } from './document-answers';
 import type { HeaderList } from './document-headers';
 import { addFrameAncestor, forbidsFraming } from './framing';
 import type { HookChain } from './hook-chain';
-import { LastRequests } from './last-requests';
 import { MovedRequests } from './moved-requests';
 import { OpenRequests } from './open-requests';
 import type { PageFinder, ReservedHandler } from './page-finder';
 import { answerWith, BLOCK, CONTINUE, type Decision, type PausedRequest, STAY } from './paused-request';
 import { RequestReader } from './request-reader';
+import { RequestsWhileLeaving } from './requests-while-leaving';
 import { addForm, readForm, type SentForm } from './sent-form';
 
 export interface InterceptionParts {
@@ -69,7 +69,7 @@ export class Interception {
   private readonly requests: OpenRequests;
   private readonly reader: RequestReader;
   private readonly documentAnswers: DocumentAnswers;
-  private readonly requestsWhileLeaving: LastRequests;
+  private readonly requestsWhileLeaving: RequestsWhileLeaving;
 
   constructor(private readonly parts: InterceptionParts) {
     this.movedRequests = new MovedRequests(parts.cookies);
@@ -77,7 +77,7 @@ export class Interception {
     this.requests = new OpenRequests(parts, this.answerCookies);
     this.reader = new RequestReader(parts, this.requests);
     this.documentAnswers = new DocumentAnswers(parts, this.requests);
-    this.requestsWhileLeaving = new LastRequests(
+    this.requestsWhileLeaving = new RequestsWhileLeaving(
       parts,
       this.reader,
       this.requests,
@@ -153,7 +153,7 @@ export class Interception {
       return this.redirect(request.url);
     if (resourceType !== 'Document') return undefined;
     if (finder.isHostFrame(frameId)) return finder.isHostPage(request.url) ? CONTINUE : STAY;
-    if (finder.isTakenBack(frameId)) return STAY;
+    if (finder.goesBackWithOtherFrame(frameId)) return STAY;
     const form = readForm(event);
     if (form) {
       finder.navigateTop(session, frameId, request.url, form);
@@ -249,7 +249,7 @@ export class Interception {
    * refuse sites that they don't know.
    */
   private createOriginHeader(request: RequestDetails): { Origin: string } | undefined {
-    const { url, referrer, frame, isOfWorker } = request;
+    const { url, referrer, frame, isOfWorkerOrLeftPage: isOfWorker } = request;
     if (/^(GET|HEAD)$/.test(request.method)) return undefined;
     // The frame's address may already be the next page's, and doesn't tell whether a nested page is kept apart from its site
     // ("sandbox"). The referrer is right, but some pages hide it. Then the address does for calls to the page's own server.

@@ -11,9 +11,9 @@ import { Interception } from './interception';
 import { SchemeNavigation } from './navigation';
 import { OpenSessions } from './open-sessions';
 import type { PageFinder, ReservedHandler } from './page-finder';
-import { pageGuardScript } from './page-guard';
-import { pageShimScript } from './page-shim';
-import { pageUploadsScript } from './page-uploads';
+import { createPageGuardScript } from './page-guard';
+import { createPageShimScript } from './page-shim';
+import { createPageUploadsScript } from './page-uploads';
 import { SchemeServer } from './scheme-server';
 import { type SchemeAnswer, SchemeHandlers } from './schemes';
 
@@ -115,7 +115,7 @@ export class ShellNetwork implements Network {
     });
     engine.onSession(session => interception.follow(session));
     navigation.attach(engine);
-    this.installShim(engine);
+    this.addPageScripts(engine);
   }
 
   /** Requests to this https host never leave the client: the handler answers them, without hooks. */
@@ -173,10 +173,13 @@ export class ShellNetwork implements Network {
     return path === null ? null : { path };
   }
 
-  private installShim(engine: Engine): void {
-    const [shimScript, uploadsScript] = [pageShimScript(this.map.declaredSchemes), pageUploadsScript()];
+  private addPageScripts(engine: Engine): void {
+    const [shimScript, uploadsScript] = [
+      createPageShimScript(this.map.declaredSchemes),
+      createPageUploadsScript(),
+    ];
     const buildScript = () =>
-      shimScript + pageGuardScript(this.map.declaredSchemes, this.ownPages.domains()) + uploadsScript;
+      shimScript + createPageGuardScript(this.map.declaredSchemes, this.ownPages.domains()) + uploadsScript;
     engine.onSession(async session => {
       const { type } = session.target;
       if (type === 'iframe') {

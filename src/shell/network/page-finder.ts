@@ -23,7 +23,7 @@ export interface PageFinder {
   isHostFrame(frameId: string): boolean;
   isHostPage(url: string): boolean;
   /** Another frame of the window has gone back, and the engine takes this one along. */
-  isTakenBack(frameId: string): boolean;
+  goesBackWithOtherFrame(frameId: string): boolean;
   /** Called when the frame's next document has arrived. Resolves when it may replace the last one. */
   onDocumentArrives(frameId: string): Promise<void>;
   /** Sends a nested frame's form to the address, and shows the answer in the page around it, if the frame may do that. */

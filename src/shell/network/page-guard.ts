@@ -14,7 +14,7 @@ import { NEARBY_HOST } from './nearby-hosts';
  * Camera, microphone and clipboard are refused to strangers' pages by a header of their documents. A document
  * that a page has made itself ("blob:") has no such header, and the engine would grant them without a question.
  */
-export const pageGuardScript = (schemes: readonly string[], domains: readonly string[]): string =>
+export const createPageGuardScript = (schemes: readonly string[], domains: readonly string[]): string =>
   scriptOf(guardPage, [...schemes, 'file'], domains, NEARBY_HOST.source);
 
 /**

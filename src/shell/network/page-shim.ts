@@ -7,7 +7,7 @@ import { toEngineAddress } from './address-map';
  * they stand in the page. `fetch` and workers refuse them before any request is made, so these get the mapped
  * address. Cookies written by pages get the attributes without which the engine drops them in a frame.
  */
-export const pageShimScript = (schemes: readonly string[]): string =>
+export const createPageShimScript = (schemes: readonly string[]): string =>
   scriptOf(installShim, schemes, toEngineAddress, forEachDocument);
 
 /** Runs in pages and workers: uses nothing from this module but types. */

@@ -6,7 +6,7 @@ import { scriptOf } from '../tools/script-of';
  * lies in the page's own temporary storage while it is sent. In a `fetch` the engine recognises files only within a
  * form. Other large bodies are sent by `XMLHttpRequest`, unless the page uses an option that only `fetch` has.
  */
-export const pageUploadsScript = (): string => scriptOf(sendFromDisk);
+export const createPageUploadsScript = (): string => scriptOf(sendFromDisk);
 
 /** The engine's older API for a page's storage. Only files from this one are left out of the reports. */
 type OpenStorage = (

@@ -51,7 +51,7 @@ export class RequestReader {
       referrer: map.fromEngine(headers.Referer ?? headers.referer ?? ''),
       page: requester?.page ?? null,
       frame,
-      isOfWorker: !isOfShownPage(event),
+      isOfWorkerOrLeftPage: !isOfShownPage(event),
       isRedirected: isDocument && event.redirectedRequestId !== undefined,
       timestamp: Date.now(),
     };

@@ -26,7 +26,7 @@ export interface LinkOwner {
   urlOfFrame(frameId: string): string;
   /** How many letters a message from this frame may have. */
   getMaxMessageLength(frameId: string): number;
-  onQuestion(message: PageMessage): void;
+  onMessage(message: PageMessage): void;
   onNews(news: PageNews): void;
   /** Sends a message through the window's page, while the engine holds back those to the page itself. */
   sendThroughHostPage(message: { secret: string; text: string }): void;
@@ -211,6 +211,6 @@ export class PageLink {
     const reply = (replyChannel: string, replyValues: Transferable[]) => {
       if (replyReceiver) this.deliver(replyReceiver, 'push', replyChannel, replyValues);
     };
-    this.owner.onQuestion({ kind, key, channel, args: values, frame, answer, reply });
+    this.owner.onMessage({ kind, key, channel, args: values, frame, answer, reply });
   }
 }

@@ -111,14 +111,14 @@ export class ShellPort implements LinkOwner {
     const isMainFrame = isRootFrame && this.surroundings.frames.hasShown(rootFrameId, origin);
     const frame = { isMainFrame, url };
     // The document has gone and can't receive an answer.
-    this.onQuestion({ kind, key, channel, args, frame, answer: () => {}, reply: () => {} });
+    this.onMessage({ kind, key, channel, args, frame, answer: () => {}, reply: () => {} });
   }
 
   onNews(news: PageNews): void {
     this.page.receiveNews(news);
   }
 
-  onQuestion(message: PageMessage): void {
+  onMessage(message: PageMessage): void {
     const { key, channel, args } = message;
     if (this.lastWords.has(key)) return;
     // Strangers may call nothing, and could fill the shell's memory with keys.

@@ -148,7 +148,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     return this.loading.isIncomplete;
   }
 
-  get isTakenBack(): boolean {
+  get goesBackWithOtherFrame(): boolean {
     return this.loading.goesBackWithOtherFrame;
   }
 
@@ -180,7 +180,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.loading.stop();
   }
 
-  giveUp(): void {
+  markAsHanging(): void {
     this.pulse.isResponsive = false;
   }
 
@@ -272,7 +272,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   // --- for the rest of the shell
 
-  leadTo(url: string): Promise<void> {
+  loadForFrame(url: string): Promise<void> {
     return this.loading.loadForFrame(url);
   }
 
@@ -507,7 +507,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
    * Ends the page, or the frames in it, that flood the top window with messages. `origin` is the sender's. A sandboxed frame
    * has none ("null"), and could lie in any of them.
    */
-  endFlood(origin: string): void {
+  endFramesOf(origin: string): void {
     const { frames } = this.surroundings;
     for (const session of [this.session, ...this.nestedSessions]) {
       if (session && (origin === 'null' || frames.hasShown(session.target.id, origin)))

@@ -72,7 +72,7 @@ export class Seating {
       host.session.onClosed(onHostClosed),
       host.on('news', news => {
         if (news.is === 'last-word') page.port.receiveLastWord(news.word, news.origin, frameId);
-        if (news.is === 'too-many-messages' && news.pageId === page.id) page.endFlood(news.origin);
+        if (news.is === 'too-many-messages' && news.pageId === page.id) page.endFramesOf(news.origin);
       }),
     ];
     page.once('destroyed', () => {

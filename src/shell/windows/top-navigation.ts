@@ -53,7 +53,7 @@ export class TopNavigation {
     const navigatorUrl =
       pageUrls.find(address => !owner.isOwnPage(addressMap.fromEngine(address))) ?? pageUrls[0] ?? '';
     const forget = owner.frames.noteNavigation(rootId, { fromUrl: navigatorUrl, toUrl: url, form });
-    await page.leadTo(url).finally(forget);
+    await page.loadForFrame(url).finally(forget);
   }
 
   /**

@@ -383,8 +383,8 @@ export class WindowManager
     return url === this.pool?.engine.hostAddress;
   }
 
-  isTakenBack(frameId: string): boolean {
-    return this.seating.pageIn(frameId)?.isTakenBack ?? false;
+  goesBackWithOtherFrame(frameId: string): boolean {
+    return this.seating.pageIn(frameId)?.goesBackWithOtherFrame ?? false;
   }
 
   async onDocumentArrives(frameId: string): Promise<void> {

@@ -1,5 +1,5 @@
 import { readArchived } from '../../base/files/resource-archive';
-import { flush } from '../../base/files/whole-folders';
+import { flushFile } from '../../base/files/whole-folders';
 import { readJSON, writeDurably } from '../../base/store/whole-files';
 import { messageOf } from '../../base/tools/failures';
 import { rename, retryWhileHeld } from '../../shell/tools/held-files';
@@ -53,7 +53,7 @@ async function setRuntime(currentConfig: object, newConfigPath: string, manifest
 
 async function renameArchive(from: string, to: string, log: WorkerLog): Promise<void> {
   try {
-    await retryWhileHeld(() => flush(from));
+    await retryWhileHeld(() => flushFile(from));
     await rename(from, to);
     log.info('asar文件覆盖成功');
   } catch (error) {

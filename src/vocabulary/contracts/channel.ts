@@ -15,7 +15,7 @@ export type ActionKind =
    * Takes the student into class and out of it, hides or mutes the class, chooses the microphone and loudspeaker, or says
    * what is downloaded for it.
    */
-  | 'guiding'
+  | 'controlling'
   /** Saves pictures or reads packages. */
   | 'filing'
   /** Acts on the student's computer or on other pages: starts programs, runs scripts, signs a user in. */

@@ -15,7 +15,7 @@ import { type Channel, channelsFor, prefixed } from './channel';
 const { request, message } = channelsFor('calling');
 const acting = channelsFor('acting');
 const filing = channelsFor('filing');
-const guiding = channelsFor('guiding');
+const controlling = channelsFor('controlling');
 const failing = channelsFor('failing');
 
 /** [method, the asking window's key, payload]; the key comes back in the answer as `fromid`. */
@@ -109,9 +109,9 @@ export const METHODS_OF_OTHER_PAGES: Readonly<Partial<Record<DacetClientInvokeMe
       'ErrorExit',
       'ExitStudentInfo',
     ],
-    () => guiding.message(),
+    () => controlling.message(),
   ),
-  qelLocalStorage: guiding.message(),
+  qelLocalStorage: controlling.message(),
   ScreenShot: filing.message({ changes: path => [path] }),
   savePic: filing.message({ changes: (_picture, path) => [path] }),
   DeletePic: filing.message({ changes: path => [path] }),
@@ -120,7 +120,7 @@ export const METHODS_OF_OTHER_PAGES: Readonly<Partial<Record<DacetClientInvokeMe
   uploadPhotoToCDN: filing.message(),
   HttpRequest: message({ fetches: form => [(typeof form === 'string' ? JSON.parse(form) : form).url] }),
   /** What practice games play with. */
-  ...tableOf(EXERCISE_BOOK_METHODS, () => guiding.message()),
+  ...tableOf(EXERCISE_BOOK_METHODS, () => controlling.message()),
 };
 
 /** Events of the bus (`DACETEmit`) that the main process listens to. */
@@ -128,7 +128,7 @@ export const busMessages = {
   /** Each operation has a row of its own, below. */
   FileManagerChannel:
     filing.message<(request: BusRequest<FILE_METHOD, { options: FileParams }>) => unknown>(),
-  IpcLectureDownloadChannel: guiding.message<(request: BusRequest<LectureDownloadMethod>) => unknown>({
+  IpcLectureDownloadChannel: controlling.message<(request: BusRequest<LectureDownloadMethod>) => unknown>({
     changes: ({ data }) => [(data as { path?: unknown } | undefined)?.path],
   }),
 };
@@ -226,13 +226,13 @@ export interface V3Response {
 type V3Call = (params?: Record<string, unknown>) => V3Response;
 export const v3Requests = prefixed('invoke_v3_', {
   ...tableOf(V3_METHODS, () => request<V3Call>()),
-  ...tableOf(EXERCISE_BOOK_METHODS, () => guiding.request<V3Call>()),
+  ...tableOf(EXERCISE_BOOK_METHODS, () => controlling.request<V3Call>()),
   readFile: filing.request<V3Call>({ reads: params => [params?.filePath] }),
 });
 
 /** Messages from a page to the window that shows it. */
 export const hostWindowMessages = {
-  'beforeClass:close': guiding.message<() => void>(),
+  'beforeClass:close': controlling.message<() => void>(),
   /** From now on the window's events are pushed to the page. */
   'beforeClass:follow': message<() => void>(),
 };
@@ -261,6 +261,6 @@ export interface PreDownloadReport {
 }
 /** Courseware fetched ahead of class. Each generation of pages has channels of its own: "v1_startPreDownload". */
 export const preDownloadMessages = {
-  startPreDownload: guiding.message<(request: PreDownloadRequest) => PreDownloadReport>(),
-  stopPreDownload: guiding.message<(id?: unknown) => void>(),
+  startPreDownload: controlling.message<(request: PreDownloadRequest) => PreDownloadReport>(),
+  stopPreDownload: controlling.message<(id?: unknown) => void>(),
 };

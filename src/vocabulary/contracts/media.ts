@@ -1,7 +1,7 @@
 import { channelsFor, prefixed } from './channel';
 
 const { request } = channelsFor('calling');
-const guiding = channelsFor('guiding');
+const controlling = channelsFor('controlling');
 const filing = channelsFor('filing');
 
 /** Microphones and loudspeakers, as browsers name them. */
@@ -13,7 +13,7 @@ export const mediaRequests = {
     /** Null where the system doesn't report its volume. */
     getVolume: request<() => number | null>(),
     /** Makes the device with this label the system's default. */
-    setDefault: guiding.request<(kind: SoundDeviceKind, label: string) => void>(),
+    setDefault: controlling.request<(kind: SoundDeviceKind, label: string) => void>(),
   }),
   /** The id of the process in which the page's players run. The client notes it (`PLAYER_PIDS`). */
   player_getProcessId: request<() => number>(),

@@ -46,7 +46,7 @@ export interface HookReport {
 
 const { request, message } = channelsFor('calling');
 /** For channels that take the student into class and out of it, hide its window, or say what is downloaded for it. */
-const guiding = channelsFor('guiding');
+const controlling = channelsFor('controlling');
 /** For channels that start programs, or put scripts into other pages. */
 const acting = channelsFor('acting');
 /** For channels that read and write files. */
@@ -54,7 +54,7 @@ const filing = channelsFor('filing');
 
 export const windowRequests = {
   EV2Max: request<(ids: CallerIds) => Answer<{ isFullScreen: boolean }>>(),
-  EV2Mini: guiding.request<(ids: CallerIds) => Answer>(),
+  EV2Mini: controlling.request<(ids: CallerIds) => Answer>(),
   /** True while the window is NOT maximised. Pages of the service rely on this. */
   EV2IsMax: request<(ids: CallerIds) => AnswerWith<{ isMax: boolean }>>(),
   EV2GetContentSize: request<(ids: CallerIds) => Answer<[width: number, height: number]>>(),
@@ -116,7 +116,7 @@ export const systemRequests = {
   EV2FeStorageLocalData: request<(file: Options<PageFileRequest>) => Answer<unknown>>(),
   EV2MarkPoint: request<(point: { type: string; data: unknown }) => Answer<unknown>>(),
   EV2logcat: request<(record: unknown) => Answer>(),
-  EV2RealTimeClient: guiding.request<(order: { type: 'start' | 'stop'; data: unknown }) => true>(),
+  EV2RealTimeClient: controlling.request<(order: { type: 'start' | 'stop'; data: unknown }) => true>(),
   /** A container's page has finished a lifecycle hook (`Hooks`). */
   hookFinished: request<(report: HookReport) => void>(),
   recoverFinished: request<() => void>(),
@@ -259,18 +259,18 @@ const networkRequests = {
 // Going to class, the pages on the way, the running lesson
 
 export const classRequests = {
-  EV2GoClassRoom: guiding.request<(args: [options: string]) => void>(),
-  EV2ExitClassRoom: guiding.request<(ids: CallerIds) => void>(),
-  EV2RegEnterRoomFlowConfig: guiding.request<(config: unknown) => void>(),
-  EV2RegEnterRoomPageConfig: guiding.request<(config: unknown) => void>(),
-  EV2PageSwitch: guiding.request<(change: { from: string; to?: string; config?: object }) => void>(),
-  PCStageSwitch: guiding.request<(change: { stage: string; options?: object }) => void>(),
-  EV2jumpUrl: guiding.request<(target: { to?: string; config?: unknown }) => unknown>(),
-  LectureBootstrap: guiding.request<(options: Options<Record<string, unknown>>) => Answer>(),
-  LectureStart: guiding.request<(options: Options<Record<string, unknown>>) => Answer>(),
-  LectureClose: guiding.request<(options: Options<Record<string, unknown>>) => Answer>(),
-  LectureSwitch: guiding.request<(options: Options) => void>(),
-  LectureRestart: guiding.request<(options: Options) => void>(),
+  EV2GoClassRoom: controlling.request<(args: [options: string]) => void>(),
+  EV2ExitClassRoom: controlling.request<(ids: CallerIds) => void>(),
+  EV2RegEnterRoomFlowConfig: controlling.request<(config: unknown) => void>(),
+  EV2RegEnterRoomPageConfig: controlling.request<(config: unknown) => void>(),
+  EV2PageSwitch: controlling.request<(change: { from: string; to?: string; config?: object }) => void>(),
+  PCStageSwitch: controlling.request<(change: { stage: string; options?: object }) => void>(),
+  EV2jumpUrl: controlling.request<(target: { to?: string; config?: unknown }) => unknown>(),
+  LectureBootstrap: controlling.request<(options: Options<Record<string, unknown>>) => Answer>(),
+  LectureStart: controlling.request<(options: Options<Record<string, unknown>>) => Answer>(),
+  LectureClose: controlling.request<(options: Options<Record<string, unknown>>) => Answer>(),
+  LectureSwitch: controlling.request<(options: Options) => void>(),
+  LectureRestart: controlling.request<(options: Options) => void>(),
   EV2GetFeedbackData: request<(file: { name: string; type: number; id: number | string }) => unknown>(),
 };
 
@@ -392,9 +392,9 @@ export interface RoomEmitEnvelope {
 }
 
 export const roomMessages = {
-  EV2StartIdleDownload: guiding.message<(settings: object) => unknown[]>(),
-  EV2Courseware2: guiding.message<(order: StreamRequest) => unknown>(),
-  EV2CoursewareAI: guiding.message<(order: StreamRequest) => unknown>(),
+  EV2StartIdleDownload: controlling.message<(settings: object) => unknown[]>(),
+  EV2Courseware2: controlling.message<(order: StreamRequest) => unknown>(),
+  EV2CoursewareAI: controlling.message<(order: StreamRequest) => unknown>(),
   EV2GeneralGetFile: filing.message<(folder: { path: string }) => unknown>({ reads: ({ path }) => [path] }),
   EV2BeforeBwClose: message<() => void>(),
   EV2ContainerPeriod: message<() => ContainerPeriodInfo>(),
@@ -458,7 +458,7 @@ export interface MonitorRequests {
 
 export const namedRequests = {
   system: request<(request: NamedChannelRequest) => NamedChannelSuccess | NamedChannelError>({
-    asks: ({ name }) => [String(name) === 'EV2SetVolume' && 'guiding'],
+    asks: ({ name }) => [String(name) === 'EV2SetVolume' && 'controlling'],
   }),
   monitor: request<(request: NamedChannelRequest) => NamedChannelSuccess | NamedChannelError>(),
 };

@@ -3,7 +3,7 @@ import { IPCManagerLog } from '../../../base/log/logger';
 import { messageOf } from '../../../base/tools/failures';
 import type { MainWindow } from '../../../classroom';
 import type { Page } from '../../../shell/types';
-import { ContainerFlag, eventOfPages, TargetName, TargetType } from '../../../vocabulary';
+import { ContainerFlag, channelOfPageEvent, TargetName, TargetType } from '../../../vocabulary';
 import type { EmitExtInfo, RoomEmitEnvelope } from '../../../vocabulary/contracts/second-generation';
 
 type Route = 'main' | 'all' | 'window' | 'views';
@@ -27,7 +27,7 @@ export async function v2HybridEventBus(
   const sourceContainer = kind === 'window' ? ContainerFlag.BW : ContainerFlag.BV;
   const options = { ...claimedOptions, _sourceContainer: sourceContainer };
   const extInfo: EmitExtInfo = { sourceContainer, sourceID, _callback: claimedOptions._callback };
-  const channel = eventOfPages(eventName);
+  const channel = channelOfPageEvent(eventName);
   const sendToViews = (target?: object) =>
     room.browserViewManager?.send2BrowserViewMessage(channel, data, extInfo, target);
   const sendToWindow = () => room.send2BWRenderProcess(channel, data, extInfo);

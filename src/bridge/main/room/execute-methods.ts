@@ -6,7 +6,7 @@ import { appState, STATE } from '../../../base/store/state-hub';
 import { failureText } from '../../../base/tools/failures';
 import { getDiskSize } from '../../../courseware/disk-space';
 import { theme } from '../../../courseware/lesson-themes';
-import { notePlayProgress } from '../../../courseware/offline/lesson-store';
+import { storePlayProgress } from '../../../courseware/offline/lesson-store';
 import { createTempM3U8File } from '../../../courseware/offline/playable-playlist';
 import { decryptoAISource } from '../../../courseware/package-contents';
 import { sourceManager } from '../../../courseware/source-manager';
@@ -47,7 +47,7 @@ const methods = {
 
   getMatchHost: ({ url }: { url: string }) => doubleCloudCore._matchHost(url) ?? {},
   saveOfflinePlayProgress: ({ uid, id, playProgress }: Progress) => {
-    notePlayProgress(uid, id, playProgress);
+    storePlayProgress(uid, id, playProgress);
     return null;
   },
   getDiskSize: getFreeMegabytes,

@@ -73,7 +73,7 @@ function stopWhenPageLeaves({ page }: MessageEvent, stop: Unsubscribe): void {
 function createDownloadHandler(kind: 'mix' | 'ai') {
   return ({ event, channel }: RoomCall, request: StreamRequest) => {
     try {
-      preload[kind].actionDownload(message => event.reply(channel, message), request);
+      preload[kind].serveDownloadRequest(message => event.reply(channel, message), request);
     } catch (error) {
       const errMsg = messageOf(error);
       console.error(`run ${channel} error: `, errMsg);

@@ -31,7 +31,7 @@ export const windowHandlers: RoomHandlers<typeof windowRequests> = {
  */
 function leaveErrorPage({ window, views, event, channel }: RoomCall): void {
   const { page } = event;
-  if (mayCall({ action: 'guiding' }, channel, event)) window.close();
+  if (mayCall({ action: 'controlling' }, channel, event)) window.close();
   else if (page.canGoBack()) page.goBack();
   else inBackground('page of courseware', views.destroyBrowserView({ id: page.id }));
 }

@@ -6,7 +6,7 @@ import { messageOf } from '../../../base/tools/failures';
 import { IpcChannelEventName } from '../../../vocabulary/channels';
 import { BrowserViewNameAlias } from '../../../vocabulary/views';
 import { type ActionCallback, type PluginAction, runPluginAction } from '../plugin-relay';
-import { createUniqueTimestamp } from '../unique-moment';
+import { createUniqueTimestamp } from '../unique-timestamp';
 import type { IpcFunc } from './event-bus';
 
 interface PluginRequest {

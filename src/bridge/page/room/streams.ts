@@ -7,7 +7,7 @@ import type {
   systemRequests,
 } from '../../../vocabulary/contracts/second-generation';
 import type { TypedPort } from '../typed-port';
-import { createUniqueTimestamp } from '../unique-moment';
+import { createUniqueTimestamp } from '../unique-timestamp';
 import type { IpcFunc } from './event-bus';
 
 // biome-ignore lint/suspicious/noExplicitAny: each stream has its own data

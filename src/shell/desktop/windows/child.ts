@@ -6,7 +6,7 @@ import { spawn } from 'node:child_process';
 import { resolve } from 'node:path';
 import type { OpenDialogOptions } from '../../types';
 import { showErrorBoxSync, toPatterns } from '../dialogs';
-import { type ProgramResult, systemProgram, type WindowsApiTask } from '../programs';
+import { findSystemProgram, type ProgramResult, type WindowsApiTask } from '../programs';
 import {
   createWindow,
   getModuleHandle,
@@ -130,7 +130,7 @@ function openByExplorer(target: string): void {
   // Windows ends all child processes with this one, except detached ones.
   const options = { detached: true, stdio: 'ignore', windowsVerbatimArguments: true } as const;
   // Without quotes, a comma or "=" would end the address.
-  spawn(systemProgram('explorer'), [`"${target.replaceAll('"', '')}"`], options);
+  spawn(findSystemProgram('explorer'), [`"${target.replaceAll('"', '')}"`], options);
 }
 
 /**

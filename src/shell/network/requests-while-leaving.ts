@@ -19,7 +19,7 @@ interface Sender {
  * other requests, most of them for the second time, and delays each. So `watch` turns its reports on only when a stranger's
  * page is loaded.
  */
-export class LastRequests {
+export class RequestsWhileLeaving {
   /** Senders of the latest requests of strangers' pages, by the id that the browser's own session gives to a request. */
   private readonly senders = new Map<string, Sender>();
   private isWatching = false;

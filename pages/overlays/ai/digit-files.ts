@@ -1,5 +1,5 @@
 /** The drawn digits from 0 to 9. Their names are known to the service. */
-export const FIGURE_FILES: readonly string[] = [
+export const DIGIT_FILES: readonly string[] = [
   '1d75d5b3',
   '03d51c5a',
   '0c3988ed',
