@@ -14,7 +14,7 @@ import {
 } from './sort-out';
 import { getLocalItem, setLocalItem } from './stored-lists';
 
-export interface DownloadNeeds {
+export interface DownloadDependencies {
   /** The student who is signed in. */
   uid(): string;
   host: DownloadHost;
@@ -43,15 +43,15 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
   private readonly idsBeingDeleted = new Set<string>();
   private deletionCount = 0;
 
-  constructor(private readonly needs: DownloadNeeds) {
+  constructor(private readonly dependencies: DownloadDependencies) {
     super();
   }
 
   /** Reads both lists again. Returns false if the host couldn't list the lessons; what is shown then stays. */
   async getCacheFiles(): Promise<boolean> {
-    const uid = this.needs.uid();
+    const uid = this.dependencies.uid();
     const { deletionCount } = this;
-    const listedLessons = await this.needs.host.listLessons(uid);
+    const listedLessons = await this.dependencies.host.listLessons(uid);
     if (!listedLessons) return false;
     // Lessons were deleted while the host answered, and may still be on its list: it is read again.
     if (deletionCount !== this.deletionCount) return this.getCacheFiles();
@@ -68,7 +68,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
       finished,
     });
     // Not awaited: the list is shown at once, and stays as it is if the service can't be reached.
-    this.needs.host
+    this.dependencies.host
       .addCourseFacts?.(this.endedFiles)
       .catch(error => console.error('facts of courses', error));
     return true;
@@ -88,7 +88,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     if (this.downloadingId) void this.stopDownload();
     this.downloadingId = item.id;
     item.cacheStatus = CacheStatus.downloading;
-    const sizeMB = await this.needs.host.start(item, news => this.downloadCb(news));
+    const sizeMB = await this.dependencies.host.start(item, news => this.downloadCb(news));
     if (sizeMB === undefined) {
       this.markStopped(item, CacheStatus.failed);
       this.startNext({ afterFailure: true });
@@ -98,7 +98,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
 
   async stopDownload(id = this.downloadingId): Promise<void> {
     if (!id) return;
-    await this.needs.host.stop(id);
+    await this.dependencies.host.stop(id);
     const item = this.findUnfinished(id);
     if (item) this.markStopped(item, CacheStatus.paused);
   }
@@ -111,7 +111,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
       this.idsBeingDeleted.add(id);
       this.removeFromLists(id);
     }
-    const deletedIds = await this.needs.host.remove(this.needs.uid(), [...ids]);
+    const deletedIds = await this.dependencies.host.remove(this.dependencies.uid(), [...ids]);
     for (const id of ids) this.idsBeingDeleted.delete(id);
     this.deletionCount++;
     if (deletedIds.length < ids.length) await this.getCacheFiles();
@@ -165,7 +165,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
 
   /** The list of downloads that pages have started is kept for each student. */
   private updateStartedList(change: (items: PlaybackDownloadItem[]) => PlaybackDownloadItem[]): void {
-    const uid = this.needs.uid();
+    const uid = this.dependencies.uid();
     const listsByStudent = getLocalItem('download_loading_list');
     setLocalItem('download_loading_list', { ...listsByStudent, [uid]: change(listsByStudent[uid] ?? []) });
   }

@@ -6,14 +6,14 @@ import { GLOBAL_BUS } from './page-bus';
 import { createPlugInDownloads } from './plug-in-downloads';
 import { createNaClModule } from './plug-ins/plug-in';
 
-export interface DownloadedLessonsNeeds {
+export interface DownloadedLessonsDependencies {
   /** The student of this page. */
   uid(): string;
   /** Sends a report to the service. */
   beacon(name: string, fields: Record<string, unknown>): void;
 }
 
-export function createDownloadedLessons({ uid, beacon }: DownloadedLessonsNeeds) {
+export function createDownloadedLessons({ uid, beacon }: DownloadedLessonsDependencies) {
   const plugIn = new FilePlugIn(handler => createNaClModule({ kind: 'download', handler }));
   const host = createPlugInDownloads({
     plugIn,

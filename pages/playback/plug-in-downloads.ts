@@ -14,7 +14,7 @@ interface RoomVideo {
   liveRoomId: number | string;
 }
 
-export interface PlugInDownloadNeeds {
+export interface PlugInDownloadDependencies {
   plugIn: FilePlugIn;
   api: typeof clientApi;
   /** Sends a report to the service. */
@@ -38,7 +38,7 @@ export function createPlugInDownloads({
   api,
   beacon,
   onDownloaded,
-}: PlugInDownloadNeeds): DownloadHost {
+}: PlugInDownloadDependencies): DownloadHost {
   /** The running request for a recording's address. */
   let addressRequest: { id: string } | undefined;
   /** Lessons whose downloads were started, by id. A download may end after the next one has started. */

@@ -37,7 +37,7 @@ export interface StartOptions {
   urlList: string;
 }
 
-interface Needs {
+interface Dependencies {
   embed: typeof createNaClModule;
   host: Pick<DacetHost, 'invokeMethod'>;
   /** Tells how long the student has been watching. */
@@ -61,7 +61,7 @@ export class PpapiRecordPlayer {
   private bufferingTimer: ReturnType<typeof setTimeout> | undefined;
   private stallTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(private readonly needs: Needs) {}
+  constructor(private readonly dependencies: Dependencies) {}
 
   createPlayer(options: PlayerOptions = {}): PlugInElement {
     if (this.element) return this.element;
@@ -78,20 +78,20 @@ export class PpapiRecordPlayer {
 
   private embed(el: HTMLElement | undefined, mode: string): PlugInElement {
     const handler = ({ data }: MessageEvent<string>) => this.onMessage(JSON.parse(data));
-    return this.needs.embed({ kind: 'player', el, mode, width: '100%', height: '100%', handler });
+    return this.dependencies.embed({ kind: 'player', el, mode, width: '100%', height: '100%', handler });
   }
 
   reStart({ url, pos, urlList }: StartOptions): unknown {
     this.stopBufferingTimer();
     // The player drops the old recording without an event, and the new one may never start.
-    this.needs.heartbeat.stop();
+    this.dependencies.heartbeat.stop();
     const options = { time_callback_spacing: 1000, speaker_index: -1, is_encode: true };
     const parameters = { url, pos, urlList: JSON.parse(urlList), ...options, ...this.computeLayout() };
     return this.send('start_player', parameters, 'abnormalHandler');
   }
 
   private computeLayout(): object {
-    const { screenSwitch, avatarWidth = 320, avatarHeight = 240 } = this.needs.screenConfig;
+    const { screenSwitch, avatarWidth = 320, avatarHeight = 240 } = this.dependencies.screenConfig;
     if (screenSwitch !== 1) return {};
     const stream_w = FRAME.width - avatarWidth;
     return {
@@ -133,12 +133,12 @@ export class PpapiRecordPlayer {
 
   /** Logs the last record first: the page may be gone as soon as it has asked to leave. */
   exit(): void {
-    this.needs.heartbeat.stop();
-    this.needs.host.invokeMethod('VideoShowExit');
+    this.dependencies.heartbeat.stop();
+    this.dependencies.host.invokeMethod('VideoShowExit');
   }
 
   showScreenShot(path: string): void {
-    this.needs.host.invokeMethod('Explorer', path);
+    this.dependencies.host.invokeMethod('Explorer', path);
   }
 
   /** Returns false before there is a player. */
@@ -166,7 +166,7 @@ export class PpapiRecordPlayer {
     OnPlayerStart: (_, events) => {
       events.playStart?.();
       clearTimeout(this.stallTimer);
-      this.needs.heartbeat.send();
+      this.dependencies.heartbeat.send();
       this.stopBufferingTimer();
     },
     OnPlayerMaxDulationTime: ({ max_dulation_time }, events) =>
@@ -178,22 +178,22 @@ export class PpapiRecordPlayer {
     OnBuffering: (_, events) => {
       events.buffering?.();
       clearTimeout(this.stallTimer);
-      this.stallTimer = setTimeout(() => this.needs.heartbeat.stop(), STALL_LIMIT_MS);
+      this.stallTimer = setTimeout(() => this.dependencies.heartbeat.stop(), STALL_LIMIT_MS);
       this.startBufferingTimer();
     },
     OnPlayerPause: () => {
-      this.needs.heartbeat.stop();
+      this.dependencies.heartbeat.stop();
       this.stopBufferingTimer();
     },
-    OnPlayerResume: () => this.needs.heartbeat.send(),
+    OnPlayerResume: () => this.dependencies.heartbeat.send(),
     OnPlayerStop: (_, events) => {
       events.playStop?.();
-      this.needs.heartbeat.stop();
+      this.dependencies.heartbeat.stop();
       this.stopBufferingTimer();
     },
     OnPlayerSkip: ({ from, to }, events) => events.skipped?.(Number(from), Number(to)),
     OnError: (parameters, events) => {
-      this.needs.heartbeat.stop();
+      this.dependencies.heartbeat.stop();
       this.stopBufferingTimer();
       events.abnormalHandler?.(parameters, 10_001);
     },

@@ -12,7 +12,7 @@ import { PageTracker } from './tracker/page-tracker';
 import { resolveWithin } from './within';
 
 const VERSION = '0.1.30';
-const LONGEST_WAIT_MS = 1000;
+const MAX_WAIT_MS = 1000;
 
 /** Fields that only this package fills in: `global` ignores values for them. */
 const RESERVED_FIELDS = new Set(
@@ -180,7 +180,7 @@ export class qelStats {
     statsConsole.log('wait Native Cbk');
     this.stop();
     const pendingAnswer = this.sm.platform.native.canLogWithApp();
-    void resolveWithin(pendingAnswer, Math.min(limitMs, LONGEST_WAIT_MS), false).then(() => this.start());
+    void resolveWithin(pendingAnswer, Math.min(limitMs, MAX_WAIT_MS), false).then(() => this.start());
   }
 
   private identify(

@@ -39,12 +39,12 @@ const ERROR_TEXTS: Record<number, string> = {
 };
 const SIGNED_OUT_CODES = [3, 99];
 
-interface Needs {
+interface Dependencies {
   reLoginDialog(options: { needCallBack: 1 }, onAnswer: (answer?: { res?: number } | null) => void): void;
   prompt: Pick<StrongPrompt, 'showPrompt'>;
 }
 
-export function createHttp({ reLoginDialog, prompt }: Needs) {
+export function createHttp({ reLoginDialog, prompt }: Dependencies) {
   /** One question to the student is enough, however many requests were refused. */
   let isAsking = false;
 

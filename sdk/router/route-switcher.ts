@@ -11,7 +11,7 @@ export interface RouteTarget extends Target {
   prefix?: string;
 }
 
-interface Needs extends WindowOpeners {
+interface Dependencies extends WindowOpeners {
   bridge: { jsBridge_vcnum?: number };
   get(url: string): Promise<{ status: number; data: unknown }>;
 }
@@ -25,10 +25,10 @@ export class RouteSwitcher {
   /** True for apps before version 210: they don't know the service's pages by keys, and get addresses instead. */
   readonly isParsingUrlByOwn: boolean;
 
-  constructor(private readonly needs: Needs) {
+  constructor(private readonly dependencies: Dependencies) {
     console.log('router', this.initTimestamp);
-    console.log('switchConfig', needs.bridge);
-    this.isParsingUrlByOwn = (needs.bridge.jsBridge_vcnum ?? 210) < 210;
+    console.log('switchConfig', dependencies.bridge);
+    this.isParsingUrlByOwn = (dependencies.bridge.jsBridge_vcnum ?? 210) < 210;
   }
 
   /**
@@ -39,14 +39,14 @@ export class RouteSwitcher {
     if (this.isParsingUrlByOwn) {
       const { module: _module, page: _page, params: _params, prefix: _prefix, ...options } = to;
       const optionsCopy = JSON.parse(JSON.stringify(options));
-      return this.needs.core_openWindow({ pageUrl: this.parsingRoute(to), ...optionsCopy }, handler);
+      return this.dependencies.core_openWindow({ pageUrl: this.parsingRoute(to), ...optionsCopy }, handler);
     }
     // At a second click many pages pass the same record again, which then has only the key.
     if (to.module) to.pageKey = createPageKey(to);
     delete to.module;
     delete to.page;
     delete to.params;
-    return this.needs.core_openUrl(to, handler);
+    return this.dependencies.core_openUrl(to, handler);
   };
 
   parsingRoute({ prefix = PAGES_PATH, ...to }: RouteTarget): string {
@@ -67,7 +67,7 @@ export class RouteSwitcher {
 
   /** Fetches the table of routes and stores it. If that fails, the last table is kept. */
   async storeRoutesMap(url: string): Promise<void> {
-    const { status, data } = await this.needs.get(url);
+    const { status, data } = await this.dependencies.get(url);
     if (/^[45]/.test(String(status))) {
       throw new Error(`get vosk route failed with status: ${status}, data: ${JSON.stringify(data)} `);
     }

@@ -61,7 +61,7 @@ const CLEANUP_KEPT_DAYS = 7;
 const SPARE_MEGABYTES = 5000;
 
 const joinFolderPath = (...names: string[]) => join(...names) + sep;
-const typeOf = ({ extData }: ReadyPackage) => extData.sourceType;
+const sourceTypeOf = ({ extData }: ReadyPackage) => extData.sourceType;
 /** Deletes a folder in the download process, because its thousands of files would block the main process. */
 const removeFolder = (path: string): Promise<void> => heavyWork.run('remove', path);
 
@@ -119,7 +119,7 @@ export class SourceManager {
     const { hdSourceCopy } = this.layoutOf(id);
     const paths: LessonPaths = { ...this.sourceTypePathCache.get(id) };
     for (const result of results) {
-      if (!isHD(typeOf(result))) paths[typeOf(result)] = this.entryOf(result, id);
+      if (!isHD(sourceTypeOf(result))) paths[sourceTypeOf(result)] = this.entryOf(result, id);
     }
     if (!hdSourceCopy) paths[HD] = { path: this.makeHDPath(id), sourceTypeName: HD, sourceType: 0 };
     this.sourceTypePathCache.set(id, paths);
@@ -154,16 +154,17 @@ export class SourceManager {
   ): { uiPackagePath: string; AIModelPath: string } {
     const paths = this.getSourceTypePathCache(lessonId);
     const pathOf = (type: number) =>
-      (paths ? paths[type]?.path : results.find(result => typeOf(result) === type)?.targetUnzipPath) ?? '';
+      (paths ? paths[type]?.path : results.find(result => sourceTypeOf(result) === type)?.targetUnzipPath) ??
+      '';
     return { uiPackagePath: pathOf(UI_CONFIG), AIModelPath: pathOf(AI) };
   }
 
   /** Puts the HD packages into the game engine, where the lesson's layout wants copies. */
   async handleCocosAsset(results: readonly ReadyPackage[], lessonId: LessonId): Promise<void> {
-    const gameEngine = results.find(result => typeOf(result) === COCOS);
+    const gameEngine = results.find(result => sourceTypeOf(result) === COCOS);
     if (!gameEngine || !this.layoutOf(lessonId).hdSourceCopy) return;
     await handleHDSource(
-      results.filter(result => isHD(typeOf(result))),
+      results.filter(result => isHD(sourceTypeOf(result))),
       gameEngine,
     );
   }
@@ -225,10 +226,10 @@ export class SourceManager {
     const { extData, sourceRootPath, targetUnzipPath, resourceSplitConfig } = result;
     const { sourceType, sourceTypeName } = extData;
     const { reSourceSplit } = this.layoutOf(id);
-    const isQuestions = sourceType === H5SOURCE && reSourceSplit;
+    const hasQuestionFolders = sourceType === H5SOURCE && reSourceSplit;
     const ownPath = isSource(sourceType) ? sourceRootPath : targetUnzipPath;
     return {
-      path: isQuestions ? this.h5RootOf(id) : ownPath,
+      path: hasQuestionFolders ? this.h5RootOf(id) : ownPath,
       sourceTypeName,
       sourceType,
       resourceSplitConfig: sourceType === H5SOURCE ? Boolean(reSourceSplit) : resourceSplitConfig,

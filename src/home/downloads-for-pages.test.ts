@@ -6,9 +6,9 @@ import { windowAdapter } from './window-adapter';
 
 vi.mock('../courseware/offline/downloaded-lessons', () => ({
   DownloadedLessons: class {
-    constructor(private readonly needs: { send(channel: string, message: unknown): void }) {}
+    constructor(private readonly dependencies: { send(channel: string, message: unknown): void }) {}
     async startDownload(lessonId: string) {
-      this.needs.send('news', lessonId);
+      this.dependencies.send('news', lessonId);
     }
   },
 }));

@@ -19,7 +19,7 @@ export class DesktopShell implements Shell {
   readonly messages = new MessageRegistry();
   readonly windows = new WindowManager(this.messages, {
     onPageGone: (page, details) => this.application.emit('page-process-gone', page, details),
-    isOwnPage: url => this.network.isOwnPage(url),
+    isTrustedUrl: url => this.network.isTrustedUrl(url),
     isCourseware: url => this.network.isCourseware(url),
   });
   readonly network: ShellNetwork = new ShellNetwork({
@@ -40,7 +40,7 @@ export class DesktopShell implements Shell {
       : new FileRegistry(() => join(this.application.getPath('userData'), 'registry.json'));
 
   constructor() {
-    this.network.reserve(RESERVED_HOST, request => this.windows.answerReserved(request));
+    this.network.reserve(RESERVED_HOST, request => this.windows.answerShellRequest(request));
     this.application.connect({
       startEngine: options => startEngine(options, createHostPageHtml()),
       readEngineSettings: () => this.network.readEngineSettings(),

@@ -9,12 +9,12 @@ export interface Clock {
 }
 
 /** A longer timer would run at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1;
+const MAX_TIMER_MS = 2 ** 31 - 1;
 
 export const computerTime = {
   now: () => Date.now(),
   after(ms: number, run: () => void): () => void {
-    const timer = setTimeout(run, Math.min(ms, LONGEST_TIMER_MS));
+    const timer = setTimeout(run, Math.min(ms, MAX_TIMER_MS));
     return () => clearTimeout(timer);
   },
 };

@@ -104,7 +104,7 @@ export class NormalChannel {
     this.deliver(frame);
   }
 
-  checkAnswer(): void {
+  giveUpOverduePull(): void {
     const { awaitedPull } = this;
     if (!awaitedPull || this.steadyNow() - awaitedPull.sentAt < ANSWER_LIMIT_MS) return;
     SocketServiceLog.info('5信道拉取无应答');

@@ -17,8 +17,8 @@ test('a page can open its own connection, and gets its signals until that connec
   const bus: typeof lcsEvent = new GlobalEventManager().namespace('lcs');
   const heardMessages: unknown[] = [];
   bus.on('message', (...message) => void heardMessages.push(message));
-  const needs = { services, filter, bus, trace: async () => {}, getLiveRoomId: () => ROOM_ID };
-  const client = new RealTimeClient(needs);
+  const dependencies = { services, filter, bus, trace: async () => {}, getLiveRoomId: () => ROOM_ID };
+  const client = new RealTimeClient(dependencies);
   const window = new RoomWindow();
   const { longConnSign } = wholeClass.teacher.server.createLcsConfig(ROOM_ID)[0]!;
   const request = { connectID: 'own', uid: 21, lessonID: LESSON_ID, scsConfig: longConnSign };

@@ -17,7 +17,7 @@ interface RealTimeRequest {
   lessonID?: string | number;
 }
 
-export interface RealTimeNeeds {
+export interface RealTimeDependencies {
   services: ConnectionServices;
   filter: SignalFilter;
   trace: TraceSignal;
@@ -31,13 +31,13 @@ export class RealTimeClient {
   private deliverer: PureSignalManager | undefined;
   private roomIds: { configLessonId: unknown; configLiveRoomId: unknown } | undefined;
 
-  constructor(private readonly needs: RealTimeNeeds) {}
+  constructor(private readonly dependencies: RealTimeDependencies) {}
 
   /** Does nothing while a connection is open. Throws when the page's request names no servers. */
   start(request: unknown, window: SignalWindow | null): void {
     if (this.lcsClient || !window) return;
     const { connectID, uid, streamId = '', lessonID, scsConfig } = request as RealTimeRequest;
-    const { services, filter, trace, getLiveRoomId } = this.needs;
+    const { services, filter, trace, getLiveRoomId } = this.dependencies;
     const reducedOptions = { enableChannel6: false, enableAts: false, needSave2Reg: false };
     this.lcsClient = new SocketService(
       {
@@ -69,7 +69,7 @@ export class RealTimeClient {
   private onLCSMessage(signals: ClassSignal[], options: DeliveryOptions): void {
     if (signals.length === 0 || !this.roomIds) return;
     Log.info('socket message', signals);
-    const { filter, bus } = this.needs;
+    const { filter, bus } = this.dependencies;
     bus.emit('message', signals, options);
     const roomSignals = filter._filterOperatedSignal(filter._filterLessonId(this.roomIds, signals));
     this.deliverer?.handleSignalsWithFilter(filter._filterMsgId(roomSignals), options.channel);

@@ -26,7 +26,7 @@ const { LBP_SIGNAL, THUMBNAIL_PLAYBACK } = sourceNameNoMap;
 
 const SIGNAL_FILE_NAME = 'merge_signal.txt';
 
-export interface RoutingNeeds {
+export interface RoutingDependencies {
   clock: Clock;
   filter: SignalFilter;
   forwarder: UlmoTest;
@@ -47,12 +47,12 @@ export class SignalPlayerManager {
   private notePlayer: NOTESignalPlayer | undefined;
   private localPlayer: LocalSignalPlayer | undefined;
 
-  constructor(private readonly needs: RoutingNeeds) {}
+  constructor(private readonly dependencies: RoutingDependencies) {}
 
   _bootstrap(config: SignalConfig, window: SignalWindow): void {
     this._stop();
     this.config = config;
-    const { clock, filter, trace } = this.needs;
+    const { clock, filter, trace } = this.dependencies;
     filter._bootstrap(config);
     this.deliverer = new PureSignalManager(window, trace);
     const announceOn = (channel: SOCKET_CHANNEL) => (dueSignals: ClassSignal[]) =>
@@ -63,8 +63,8 @@ export class SignalPlayerManager {
     const isRecorded = config.enableLocalSignalPlayer && !config.isAI;
     const lesson = isRecorded ? openRecordedLesson(config) : EMPTY_RECORDING;
     this.localPlayer = new LocalSignalPlayer(window, lesson, announceOn(SOCKET_CHANNEL.LOCAL));
-    this.needs.lcsBus.on(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
-    this.needs.signalBus.on(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
+    this.dependencies.lcsBus.on(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
+    this.dependencies.signalBus.on(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
   }
 
   /** Starts the notes when the containers are there. */
@@ -75,23 +75,23 @@ export class SignalPlayerManager {
   /** Ends the class's players, and removes the listeners that `_bootstrap` has added. */
   _stop(): void {
     if (!this.deliverer) return;
-    const { filter } = this.needs;
+    const { filter } = this.dependencies;
     this.notePlayer?.stop();
     this.localPlayer?.stop();
     this.deliverer.reset();
-    this.needs.lcsBus.off(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
-    this.needs.signalBus.off(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
+    this.dependencies.lcsBus.off(LCS_EVENT.LCS_ON_MESSAGE, this.onConnectionBatch);
+    this.dependencies.signalBus.off(SP_EVENT.SP_ON_MESSAGE, this.sendToPages);
     filter._stop();
     this.notePlayer = this.localPlayer = this.deliverer = undefined;
   }
 
   private announce(signals: ClassSignal[], channel: SOCKET_CHANNEL, immediate = false): void {
-    this.needs.signalBus.emit(SP_EVENT.SP_ON_MESSAGE, signals, channel, immediate);
+    this.dependencies.signalBus.emit(SP_EVENT.SP_ON_MESSAGE, signals, channel, immediate);
   }
 
   private readonly onConnectionBatch = (batch: ClassSignal[], { channel, from }: DeliveryOptions): void => {
     if (!batch?.length) return;
-    const { filter, forwarder } = this.needs;
+    const { filter, forwarder } = this.dependencies;
     const isRecovery = from === 'recovery';
     SignalManagerLog.info(channel, isRecovery, batch.map(signal => describe(signal, channel)).join());
     const roomSignals = filter._filterOperatedSignal(this.filterByRoom(batch, channel));
@@ -111,7 +111,7 @@ export class SignalPlayerManager {
   private filterByRoom(batch: ClassSignal[], channel: SOCKET_CHANNEL): ClassSignal[] {
     if (channel !== SOCKET_CHANNEL.NORMAL) return batch;
     const { lessonId: configLessonId, liveRoomId: configLiveRoomId } = this.config;
-    return this.needs.filter._filterLessonId({ configLessonId, configLiveRoomId }, batch);
+    return this.dependencies.filter._filterLessonId({ configLessonId, configLiveRoomId }, batch);
   }
 
   /** Sends due signals to the pages that have registered for their numbers. */
@@ -122,9 +122,9 @@ export class SignalPlayerManager {
   ): void => {
     if (!signals?.length) return;
     SignalManagerLog.info('SP_ON_MESSAGE', channel, immediate, signals.length, signals[0]);
-    this.needs.forwarder._sendData(signals);
+    this.dependencies.forwarder._sendData(signals);
     const isReleasedNote = channel === SOCKET_CHANNEL.NOTE && !immediate;
-    const newSignals = isReleasedNote ? this.needs.filter._filterMsgIdV2(signals) : signals;
+    const newSignals = isReleasedNote ? this.dependencies.filter._filterMsgIdV2(signals) : signals;
     this.deliverer?.handleSignalsWithFilter(newSignals, channel);
   };
 }

@@ -11,7 +11,7 @@ import type { UlmoTest } from './signal-forwarder';
 import { ISocketActionEnum, type SocketMarkPoint } from './socket-mark-point';
 import { SocketService } from './socket-service';
 
-export interface SocketManagerNeeds {
+export interface SocketManagerDependencies {
   services: ConnectionServices;
   readRoomFacts: () => RoomFacts;
   filter: SignalFilter;
@@ -31,10 +31,10 @@ export class SocketManager {
   private config: SignalConfig = {};
   private readonly notices: ConnectionNotices;
 
-  constructor(private readonly needs: SocketManagerNeeds) {
-    this.notices = new ConnectionNotices(needs.services.clock, text => {
+  constructor(private readonly dependencies: SocketManagerDependencies) {
+    this.notices = new ConnectionNotices(dependencies.services.clock, text => {
       // A recorded lesson has its signals on the disk, and goes on without a connection.
-      if (!this.config.enableLocalSignalPlayer) needs.notify(text);
+      if (!this.config.enableLocalSignalPlayer) dependencies.notify(text);
     });
   }
 
@@ -43,30 +43,30 @@ export class SocketManager {
     SocketManagerLog.info('_bootstrap', config);
     this.config = config;
     this._stop();
-    const facts = this.needs.readRoomFacts();
+    const facts = this.dependencies.readRoomFacts();
     if (isUnderReview(config, facts)) {
       SocketManagerLog.info('[长链接]: 教师审核状态为 1, 不创建长链接');
       return;
     }
-    this.needs.releaseRealTimeClient();
+    this.dependencies.releaseRealTimeClient();
     const parameters = connectionParametersOf(config, facts);
     SocketManagerLog.info('[长链接]: 初始化配置：', parameters);
     try {
       const { scsConfig } = parameters;
       if (!scsConfig) throw new Error('the service names no connection for this room');
-      const { services } = this.needs;
+      const { services } = this.dependencies;
       this.lcsClient = new SocketService({ ...parameters, scsConfig }, this.createListeners(), services);
     } catch (error) {
       SocketManagerLog.error('createClient error:', error);
     }
     if (!config.enableSocketChannel6 && !isDev) return;
     const idcTag = parameters.scsConfig?.longConnSign?.idc?.idcList?.[0]?.idcTag;
-    this.needs.marks.init(idcTag);
+    this.dependencies.marks.init(idcTag);
   }
 
   /** Returns once the connection is being opened. */
   async _start(): Promise<void> {
-    this.needs.forwarder._bootstrap();
+    this.dependencies.forwarder._bootstrap();
     const client = this.lcsClient;
     if (!client) return;
     this.notices.onLost();
@@ -79,11 +79,11 @@ export class SocketManager {
     this.lcsClient = undefined;
     this.notices.stop();
     // Also without a connection, because the room's page may have begun to record the student's time in the room.
-    this.needs.marks.markExitROOM();
+    this.dependencies.marks.markExitROOM();
   }
 
   private createListeners(): ConnectionListeners {
-    const { filter, marks, bus, services } = this.needs;
+    const { filter, marks, bus, services } = this.dependencies;
     const hasNotes = Boolean(this.config.enableSocketChannel6);
     const onDown = () => {
       marks.updateLCSStatus(false);

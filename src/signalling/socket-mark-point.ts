@@ -49,7 +49,7 @@ export interface Mark {
   data?: unknown;
 }
 
-export interface MarkNeeds {
+export interface MarkDependencies {
   clock: Clock;
   log: MarkLog;
   /** Converts a time of the computer's clock to the class's clock. */
@@ -79,23 +79,23 @@ export class SocketMarkPoint {
   private readonly sampleTimer: Timer;
   private readonly uploadTimer: Timer;
 
-  constructor(private readonly needs: MarkNeeds) {
-    this.sampleTimer = new Timer(needs.clock);
-    this.uploadTimer = new Timer(needs.clock);
+  constructor(private readonly dependencies: MarkDependencies) {
+    this.sampleTimer = new Timer(dependencies.clock);
+    this.uploadTimer = new Timer(dependencies.clock);
   }
 
   /** Begins a class, and sends what earlier ones have left. */
   init(idctag = 'default'): void {
     SocketMarkPointLog.info('init', idctag);
-    if (!this.hasInit) this.needs.onPageMark(mark => this.onFeMarkPoint(mark));
+    if (!this.hasInit) this.dependencies.onPageMark(mark => this.onFeMarkPoint(mark));
     this.hasInit = true;
     this.idctag = idctag;
     this.hasClassOver = this.isConnected = false;
     this.roomState = '';
     this.sampleTimer.stop();
     this.beginPeriod(0);
-    if (this.needs.sendsLogs) this.upload();
-    else this.runSafely(() => this.needs.log.clear());
+    if (this.dependencies.sendsLogs) this.upload();
+    else this.runSafely(() => this.dependencies.log.clear());
     this.startUploads();
   }
 
@@ -146,7 +146,7 @@ export class SocketMarkPoint {
     const record = isObject(data) ? data : {};
     if (point === IMarkPointKeyEnum.INITPARAMS) {
       SocketMarkPointLog.info('initParams', record);
-      this.commonFields = { ...this.commonFields, ...record, ...this.needs.client };
+      this.commonFields = { ...this.commonFields, ...record, ...this.dependencies.client };
     } else if (point === IMarkPointKeyEnum.CONNECT) {
       this.markConnect({ action: undefined, ...record });
     } else if (point === IMarkPointKeyEnum.EXITROOM) {
@@ -211,7 +211,9 @@ export class SocketMarkPoint {
   // --- writing and sending
 
   private toClassTime(moment?: unknown): number {
-    return this.needs.toReportedTime(Number(moment) > 0 ? Number(moment) : this.needs.clock.now());
+    return this.dependencies.toReportedTime(
+      Number(moment) > 0 ? Number(moment) : this.dependencies.clock.now(),
+    );
   }
 
   private write(records: MarkRecord[]): void {
@@ -220,8 +222,8 @@ export class SocketMarkPoint {
       return;
     }
     // `pathInfo` is for the upload only, so records don't contain it.
-    const { pathInfo, ...common } = { ...this.commonFields, ...this.needs.client };
-    this.runSafely(() => this.needs.log.write(records.map(record => ({ ...common, ...record }))));
+    const { pathInfo, ...common } = { ...this.commonFields, ...this.dependencies.client };
+    this.runSafely(() => this.dependencies.log.write(records.map(record => ({ ...common, ...record }))));
   }
 
   /** Logs a failure, such as a full disk, instead of throwing: it may cost marks, but must not disturb the class. */
@@ -237,18 +239,18 @@ export class SocketMarkPoint {
     this.uploadTimer.start(UPLOAD_INTERVAL_MS, () => {
       // The collector needs the student's id. Until the page has sent it, nothing is uploaded and the log grows.
       if (this.commonFields.uid) this.upload();
-      if (this.needs.sendsLogs) this.startUploads();
+      if (this.dependencies.sendsLogs) this.startUploads();
     });
   }
 
   private upload(): void {
     if (this.hasClassOver) return;
-    if (!this.needs.sendsLogs) {
+    if (!this.dependencies.sendsLogs) {
       SocketMarkPointLog.info('DEV 不上传日志文件');
-      this.runSafely(() => this.needs.log.keepCopy());
+      this.runSafely(() => this.dependencies.log.keepCopy());
       return;
     }
-    inBackground('connection quality log', this.needs.log.upload(this.nodesID()));
+    inBackground('connection quality log', this.dependencies.log.upload(this.nodesID()));
   }
 
   /** The path of the room in the service's tree, down to the room itself: "10,20,30". */

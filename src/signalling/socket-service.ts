@@ -221,7 +221,7 @@ export class SocketService implements Connection {
    */
   private fetchMessages(): void {
     SocketServiceLog.info('调用一次短链接补偿(5信道)');
-    inBackground('checkSign', this.checkSign());
+    inBackground('checkSign', this.fetchMessagesAndCheckSign());
   }
 
   /** Ends the connection for good. */
@@ -346,7 +346,7 @@ export class SocketService implements Connection {
       ? Math.min(settings.pingInterval, settings.notePingInterval)
       : settings.pingInterval;
     if (now - this.sendTime >= pingInterval) this.sendSocket(PING_MESSAGE);
-    this.normalChannel.checkAnswer();
+    this.normalChannel.giveUpOverduePull();
     if (now - this.pullTime >= settings.ackSyncInterval) this.socketPull();
     if (enableChannel6) this.noteChannel.checkAckNoteSync();
     const isSilent = this.enableAjax && now - this.receiveTime >= ANSWER_LIMIT_MS;
@@ -362,12 +362,14 @@ export class SocketService implements Connection {
     const { enableChannel6, enablePongCheck = true } = this.parameters;
     const now = this.steadyNow();
     const silenceMs = now - this.receiveTime - this.extensionCount * OPENING_LIMIT_MS;
-    const isDead5 = silenceMs >= this.settings.checkInterval;
-    const isDead6 = Boolean(enableChannel6 && enablePongCheck && silenceMs >= this.settings.notePongTimeout);
-    if (!isDead5 && !isDead6) return undefined;
-    const channel = isDead5 ? 5 : 6;
+    const isMessageChannelDead = silenceMs >= this.settings.checkInterval;
+    const isNoteChannelDead = Boolean(
+      enableChannel6 && enablePongCheck && silenceMs >= this.settings.notePongTimeout,
+    );
+    if (!isMessageChannelDead && !isNoteChannelDead) return undefined;
+    const channel = isMessageChannelDead ? 5 : 6;
     SocketServiceLog.info(`${channel}信道 - pong timeout : now=${now} receiveTime=${this.receiveTime}`);
-    SocketServiceLog.info(`连接有效性检测标记断开 #5=${isDead5} #6=${isDead6}`);
+    SocketServiceLog.info(`连接有效性检测标记断开 #5=${isMessageChannelDead} #6=${isNoteChannelDead}`);
     return ReConnectType.PONG;
   }
 
@@ -380,7 +382,7 @@ export class SocketService implements Connection {
    * which may have been changed, and from the last host that has answered, which may be any. So the class's servers are
    * asked for the time first.
    */
-  private async checkSign(): Promise<void> {
+  private async fetchMessagesAndCheckSign(): Promise<void> {
     const hasAnswered = await this.normalChannel.startAjaxPull();
     if (!hasAnswered || this.serverTime <= this.settings.signAvailableTime || this.isEnded) return;
     SocketServiceLog.info('checkSign 签名过期');

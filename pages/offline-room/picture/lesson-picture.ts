@@ -7,7 +7,7 @@ import type { LayoutConfigReader } from '../lesson/layout';
 import { ClipHoles } from './clip-holes';
 import { NativeWindows } from './native-windows';
 
-interface Needs {
+interface Dependencies {
   host: OfflineRoomHost;
   lesson: ReturnType<typeof createCommonData>;
   layout: LayoutConfigReader;
@@ -16,7 +16,7 @@ interface Needs {
 
 const numbersOf = (text = '') => text.split(',').filter(Boolean).map(Number);
 
-export function createPicturePlacement({ host, lesson, layout, isDrawnByClient }: Needs) {
+export function createPicturePlacement({ host, lesson, layout, isDrawnByClient }: Dependencies) {
   const ClipHoleManager = new ClipHoles(isDrawnByClient);
   const D3DRenderHelper = new NativeWindows({
     methods: host.invokeMethod,

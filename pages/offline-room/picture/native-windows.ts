@@ -23,7 +23,7 @@ interface Pictures {
   hasTeacher: boolean;
 }
 
-interface Needs {
+interface Dependencies {
   methods: OfflineRoomHost['invokeMethod'];
   isDrawnByClient: boolean;
   holes: ClipHoles;
@@ -35,14 +35,14 @@ interface Needs {
 const LAYOUT_DELAY_MS = 1000;
 
 export class NativeWindows {
-  constructor(private readonly needs: Needs) {}
+  constructor(private readonly dependencies: Dependencies) {}
 
   /**
    * Opens the windows, and returns how to draw into them. Empty if the page draws the film itself, or has no place for
    * it.
    */
   async getD3DPosition({ lecture, teacher, hasTeacher }: Pictures): Promise<D3DRenderConfig[]> {
-    const { holes, isDrawnByClient, colours } = this.needs;
+    const { holes, isDrawnByClient, colours } = this.dependencies;
     if (!isDrawnByClient) return [];
     await new Promise(resolve => setTimeout(resolve, LAYOUT_DELAY_MS));
     try {
@@ -68,7 +68,7 @@ export class NativeWindows {
     [crop_x, crop_y, crop_w, crop_h]: readonly number[],
     type: D3DLayerType,
   ): Promise<D3DRenderConfig> {
-    const handle = await this.getChildID(position, type, this.needs.colours.course);
+    const handle = await this.getChildID(position, type, this.dependencies.colours.course);
     return { handle, type, crop_x, crop_y, crop_w, crop_h };
   }
 
@@ -83,7 +83,7 @@ export class NativeWindows {
     };
     log('getChildID 入参', config);
     try {
-      const { data, errMsg } = await this.needs.methods.createD3DChildWindow!(config);
+      const { data, errMsg } = await this.dependencies.methods.createD3DChildWindow!(config);
       log('getChildID 出参', data, errMsg);
       return Number(data) || 0;
     } catch (error) {
@@ -96,7 +96,7 @@ export class NativeWindows {
   private async getMainID(): Promise<number> {
     if (!this.hasMethod('getNativeWindowHandleID')) return 0;
     try {
-      const { data } = await this.needs.methods.getNativeWindowHandleID!();
+      const { data } = await this.dependencies.methods.getNativeWindowHandleID!();
       return Number(data) || 0;
     } catch (error) {
       log('getMainID:', error);
@@ -105,7 +105,7 @@ export class NativeWindows {
   }
 
   private hasMethod(name: 'createD3DChildWindow' | 'getNativeWindowHandleID'): boolean {
-    const exists = typeof this.needs.methods[name] === 'function';
+    const exists = typeof this.dependencies.methods[name] === 'function';
     if (!exists) log(`方法 ${name} 不存在`);
     return exists;
   }

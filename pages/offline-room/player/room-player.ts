@@ -35,7 +35,7 @@ const NOT_SAVED = '-9982';
 const PLAYING = 3;
 const PAUSED = 4;
 
-interface Needs {
+interface Dependencies {
   host: OfflineRoomHost;
   lesson: Pick<ReturnType<typeof createCommonData>, 'new_tuvo_player' | 'WinStuJorn2NewPlayer'>;
   isDrawnByClient: boolean;
@@ -49,17 +49,17 @@ export class LessonFilmPlayer {
   isPrepared = false;
   on: (eventName: string, handler: (...values: never[]) => void) => void = logMissingPlayer;
 
-  constructor(private readonly needs: Needs) {
-    this.module = getQelPlayerSDKVersion(needs);
+  constructor(private readonly dependencies: Dependencies) {
+    this.module = getQelPlayerSDKVersion(dependencies);
   }
 
   /** Keeps an existing player, which plays the new film when it is opened next. */
   async init(film: LessonFilm): Promise<MediaPlayer | undefined> {
     this.film = film;
-    log('lbp-QelPlayerSDK', film, this.needs.isDrawnByClient);
+    log('lbp-QelPlayerSDK', film, this.dependencies.isDrawnByClient);
     if (this.media || !this.module) return this.media;
-    const MediaPlayer = getMediaPlayer(this.module, this.needs.lesson);
-    const media = new MediaPlayer({ renderpool: film.renderpool, useD3D: this.needs.isDrawnByClient });
+    const MediaPlayer = getMediaPlayer(this.module, this.dependencies.lesson);
+    const media = new MediaPlayer({ renderpool: film.renderpool, useD3D: this.dependencies.isDrawnByClient });
     this.media = media;
     film.show?.(media.element);
     await media.setupPlayerSdk(String(film.lessonId), String(film.uid), String(film.appId));
@@ -91,7 +91,7 @@ export class LessonFilmPlayer {
     if (this.isPause) media.resume(playerId);
     else {
       const { liveroomId, d3d_config } = film;
-      const windowOptions = this.needs.isDrawnByClient ? { d3d_config } : {};
+      const windowOptions = this.dependencies.isDrawnByClient ? { d3d_config } : {};
       await media.prepareAndPlay(playerId, film.url, true, { liveroomId, ...windowOptions });
     }
   }
@@ -128,7 +128,7 @@ export class LessonFilmPlayer {
 
   /** Moves the client's windows to where the page now wants the pictures. */
   changeWindowSize(positions: Position | readonly Position[]): void {
-    if (!this.needs.isDrawnByClient) return;
+    if (!this.dependencies.isDrawnByClient) return;
     const list = [positions].flat();
     log('changeWindowSize', list);
     for (const { x, y, w, h, type } of list) {
@@ -157,7 +157,7 @@ export class LessonFilmPlayer {
 const log = (...values: unknown[]) => console.log('[Player]', ...values);
 const logMissingPlayer = (...values: unknown[]): void => log('has empty on ', ...values);
 
-function getQelPlayerSDKVersion({ host, lesson }: Needs): PlayerModule | undefined {
+function getQelPlayerSDKVersion({ host, lesson }: Dependencies): PlayerModule | undefined {
   if (lesson.new_tuvo_player && host.QELPLAYERV2) {
     console.log('[getQelPlayerSDKVersion] 使用 QELPLAYER V2 播放器]');
     return host.QELPLAYERV2;
@@ -168,7 +168,7 @@ function getQelPlayerSDKVersion({ host, lesson }: Needs): PlayerModule | undefin
 
 function getMediaPlayer(
   { QelMediaPlayer, QelMediaPlayerNew }: PlayerModule,
-  { WinStuJorn2NewPlayer }: Needs['lesson'],
+  { WinStuJorn2NewPlayer }: Dependencies['lesson'],
 ): PlayerModule['QelMediaPlayer'] {
   if (!WinStuJorn2NewPlayer) {
     console.log('[getMediaPlayer] 有灰度开关，WinStuJorn2NewPlayer 关闭，[是老播放器]');

@@ -13,7 +13,7 @@ export const PlayerUbsPoint = { START_INIT: 1, START_PLAY: 2, START_RENDER: 3, S
 const POLL_INTERVAL_MS = 1000;
 const REFRESH_PAUSE_MS = 3000;
 const LOW_SPEAKER_LEVEL = 10;
-const SPEAKER_QUIET_MS = 1000;
+const SPEAKER_DEBOUNCE_MS = 1000;
 
 /** Positions and lengths are whole seconds, and a volume goes to 100. */
 type LessonPlayer = Pick<
@@ -30,7 +30,7 @@ type LessonPlayer = Pick<
   | 'destroy'
 >;
 
-export interface PlaybackNeeds {
+export interface PlaybackDependencies {
   lesson: ReturnType<typeof createCommonData>;
   player: LessonPlayer;
   bus: PageBus;
@@ -71,8 +71,8 @@ export class LessonPlayback {
   private pollTimer: ReturnType<typeof setTimeout> | undefined;
   private speakerLevel: number | undefined;
 
-  constructor(private readonly needs: PlaybackNeeds) {
-    const { lesson, bus } = needs;
+  constructor(private readonly dependencies: PlaybackDependencies) {
+    const { lesson, bus } = dependencies;
     this.positionKey = [lesson.getCourseId(), lesson.getLessonId(), lesson.getUid()].join('-');
     bus.on('INIT_PLAYER', () => this.start());
     bus.on('KEJIAN_REFRESH', () => this.refresh());
@@ -82,14 +82,14 @@ export class LessonPlayback {
   play(): void {
     if (this.hasLeft) return;
     log('开始调用播放');
-    this.needs.player.play();
+    this.dependencies.player.play();
     this.followPosition();
     this.state.isPaused = false;
   }
 
   pause(): void {
     log('开始调用暂停');
-    this.needs.player.pause();
+    this.dependencies.player.pause();
     this.state.isPaused = true;
     this.stopFollowing();
   }
@@ -97,19 +97,19 @@ export class LessonPlayback {
   /** Also resumes a lesson that was paused. */
   seek(position: number): void {
     this.stopFollowing();
-    this.needs.player.seek(position);
+    this.dependencies.player.seek(position);
     this.setPosition(position);
   }
 
   setVolume(volume: number): void {
     this.state.volume = volume;
-    this.needs.player.setVol(volume);
+    this.dependencies.player.setVol(volume);
     log('volume:', volume);
   }
 
   setSpeed(playSpeed: string): void {
     this.state.playSpeed = playSpeed;
-    this.needs.player.setPlaySpeed(this.speed);
+    this.dependencies.player.setPlaySpeed(this.speed);
     log('调用了播放器的倍速播放：', this.speed);
   }
 
@@ -138,16 +138,16 @@ export class LessonPlayback {
     this.stopFollowing();
     if (this.hasResumed) this.saveProgress();
     log('清除播放器');
-    this.needs.player.destroy();
+    this.dependencies.player.destroy();
   }
 
   private async start(): Promise<void> {
     log('初始化播放器 开始');
     this.report(PlayerUbsPoint.START_INIT);
     await nextTick();
-    const { lesson, player, findDrawTarget } = this.needs;
+    const { lesson, player, findDrawTarget } = this.dependencies;
     const url = await this.findPlaylistPath();
-    if (!url) this.needs.onMissing();
+    if (!url) this.dependencies.onMissing();
     await player.init({
       url,
       uid: lesson.getUid(),
@@ -164,8 +164,8 @@ export class LessonPlayback {
 
   private async findPlaylistPath(): Promise<string> {
     try {
-      const path = this.needs.lesson.getPath();
-      const playlistPath = await this.needs.execute(OfflineExecuteMethod.getDecodeM3U8Path, { path });
+      const path = this.dependencies.lesson.getPath();
+      const playlistPath = await this.dependencies.execute(OfflineExecuteMethod.getDecodeM3U8Path, { path });
       log('getVideoUrl nowM3u8RealPath', playlistPath);
       return typeof playlistPath === 'string' ? playlistPath : '';
     } catch (error) {
@@ -175,7 +175,7 @@ export class LessonPlayback {
   }
 
   private listen(player: LessonPlayer): void {
-    const { bus } = this.needs;
+    const { bus } = this.dependencies;
     player.on('onPrepared', () => {
       this.report(PlayerUbsPoint.START_PLAY);
       this.state.maxDuration = player.getduration();
@@ -190,7 +190,7 @@ export class LessonPlayback {
       bus.emit('CHANGE_PLAY_STATUS', LectureLoadState.loadFail);
     });
     player.on('onSkipped', (from: number, to: number) => {
-      this.needs.toast(`${formatPlayTime(from)} 到 ${formatPlayTime(to)} 的内容损坏了，已为你跳过`);
+      this.dependencies.toast(`${formatPlayTime(from)} 到 ${formatPlayTime(to)} 的内容损坏了，已为你跳过`);
     });
     player.on('onInterrupted', (...values) => {
       log('Player-播放中断了：', ...values);
@@ -202,22 +202,22 @@ export class LessonPlayback {
     });
     const onSpeakerLevel = debounce(
       (level: number) => this.checkSpeakerLevel(level),
-      SPEAKER_QUIET_MS,
+      SPEAKER_DEBOUNCE_MS,
       false,
     );
     player.on('OnSpkLevelChangeEvent', onSpeakerLevel);
     player.on('onPreviewFailed', () => {
       log('Player-预览异常', 'onPreviewFailed');
-      this.needs.showPicture();
-      this.needs.onPreviewFailed();
+      this.dependencies.showPicture();
+      this.dependencies.onPreviewFailed();
     });
   }
 
   /** Resumes the lesson at the stored position or, if the player was restarted, where it was. */
   private onFirstVideo(): void {
     this.report(PlayerUbsPoint.START_RENDER);
-    this.needs.showPicture();
-    const { player } = this.needs;
+    this.dependencies.showPicture();
+    const { player } = this.dependencies;
     player.setVol(this.state.volume);
     const position = this.hasResumed ? this.state.currentSecond : this.readStoredPosition();
     this.hasResumed = true;
@@ -245,7 +245,7 @@ export class LessonPlayback {
     if (this.isPositionHeld) return;
     this.pollTimer = setTimeout(() => {
       const { maxDuration, currentSecond } = this.state;
-      const position = this.needs.player.getCurrentPosition();
+      const position = this.dependencies.player.getCurrentPosition();
       if (this.isPositionValid && position >= maxDuration) return this.rewind();
       if (this.isPositionValid && position !== currentSecond) this.setPosition(position);
       return this.followPosition();
@@ -263,14 +263,14 @@ export class LessonPlayback {
   private saveProgress(): void {
     const { currentSecond, maxDuration, isFinishLesson } = this.state;
     const percent = maxDuration > 0 ? Math.min(100, Math.ceil((currentSecond * 100) / maxDuration)) : 0;
-    const { lesson } = this.needs;
+    const { lesson } = this.dependencies;
     const request = {
       uid: lesson.getUid(),
       id: lesson.getRecordId(),
       playProgress: isFinishLesson ? 100 : percent,
     };
     log('ExitClassRoom saveOfflinePlayProgress', JSON.stringify(request));
-    this.needs
+    this.dependencies
       .execute(OfflineExecuteMethod.saveOfflinePlayProgress, request)
       .catch(error => console.error('[CourseProgress]', error));
   }
@@ -278,7 +278,7 @@ export class LessonPlayback {
   /** A moment's pause, for a video that has frozen. */
   private refresh(): void {
     log('刷新课件');
-    const { bus } = this.needs;
+    const { bus } = this.dependencies;
     bus.emit('CHANGE_PLAY_STATUS', LectureLoadState.loadCourseware);
     this.state.courseLoading = true;
     this.pause();
@@ -293,19 +293,20 @@ export class LessonPlayback {
     log('监听到刷新老师视频');
     this.isPositionValid = false;
     this.stopFollowing();
-    await this.needs.player.destroy(true);
+    await this.dependencies.player.destroy(true);
     log('重新加载player实例');
     await this.start();
   }
 
   private checkSpeakerLevel(level: number): void {
     log('[volume] 扬声器', level);
-    if (level < LOW_SPEAKER_LEVEL && level !== this.speakerLevel) this.needs.toast('音量过低，调大一点吧！');
+    if (level < LOW_SPEAKER_LEVEL && level !== this.speakerLevel)
+      this.dependencies.toast('音量过低，调大一点吧！');
     this.speakerLevel = level;
   }
 
   private report(point: number): void {
-    void this.needs.host.monitor?.nodePlayerUbs?.({ target: point });
+    void this.dependencies.host.monitor?.nodePlayerUbs?.({ target: point });
   }
 }
 

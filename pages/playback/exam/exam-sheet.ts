@@ -16,7 +16,7 @@ import {
 import { forgetAnswers, keepAnswers } from './kept-answers';
 import { type ExamPaper, type ExamResult, resultOf } from './paper';
 
-interface Needs {
+interface Dependencies {
   paper: ExamPaper;
   api: ClassApi;
   /** The selector of the element that the dialogs cover. */
@@ -32,7 +32,14 @@ const COLLECTED_SHOWN_MS = 6000;
 
 export const reportExamEvent = (name: string) => beacon({ name, lessonId: classPage.lessonId, testtype: 1 });
 
-export function useExamSheet({ paper, api, containerSelector, onSubmitted, hide, onExitAnswered }: Needs) {
+export function useExamSheet({
+  paper,
+  api,
+  containerSelector,
+  onSubmitted,
+  hide,
+  onExitAnswered,
+}: Dependencies) {
   const entries = reactive(createExamEntries(paper.subject, paper.userOperation?.examList));
   const examId = paper.subjectInfomation?.examid;
   const state = ref<'open' | 'refused' | 'collected'>('open');

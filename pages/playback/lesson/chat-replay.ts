@@ -26,7 +26,7 @@ export type FetchChat = (playTime: number) => Promise<ApiAnswer<{ dataList?: Min
 const KEPT_MESSAGE_COUNT = 10;
 const RETRY_DELAY_MS = 10_000;
 /** Between two reports, a player that plays on advances no further, even at a higher speed. More is a jump. */
-const LONGEST_STEP_SECONDS = 3;
+const MAX_STEP_SECONDS = 3;
 const minuteOf = (second: number) => Math.floor(second / 60);
 
 /** Only messages that can be shown, whatever the service has answered. */
@@ -57,7 +57,7 @@ export class ChatReplay {
       return undefined;
     }
     const step = second - this.lastSecond;
-    const firstSecond = step >= 0 && step <= LONGEST_STEP_SECONDS ? this.lastSecond + 1 : second;
+    const firstSecond = step >= 0 && step <= MAX_STEP_SECONDS ? this.lastSecond + 1 : second;
     this.lastSecond = second;
     const previousLength = state.msgList.length;
     for (let current = firstSecond; current <= second; current++) {

@@ -7,14 +7,14 @@ const HELD_STEP_SECONDS = 15;
 const MIN_SPACE_INTERVAL_MS = 500;
 const DIRECTIONS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1 };
 
-interface Needs {
+interface Dependencies {
   page: VodPlayerPage;
   /** A question wants the keyboard, or the lesson can't be steered. */
   isBusy(): boolean;
   onKey(event: KeyboardEvent): void;
 }
 
-export function useKeyboard({ page, isBusy, onKey }: Needs): void {
+export function useKeyboard({ page, isBusy, onKey }: Dependencies): void {
   const heldKeys = new Set<string>();
   let spaceReleasedAt = Number.NEGATIVE_INFINITY;
 

@@ -18,7 +18,7 @@ export interface LessonAddress {
   signtime: string | null;
 }
 
-export interface VodPlayerNeeds {
+export interface VodPlayerDependencies {
   player: PpapiRecordPlayer;
   bus: Pick<Events<PlaybackEvents>, 'emit'>;
   address: LessonAddress;
@@ -73,15 +73,15 @@ export class VodPlayerPage {
   private isLengthKnown = false;
   private lastRefreshTime = Number.NEGATIVE_INFINITY;
 
-  constructor(private readonly needs: VodPlayerNeeds) {
-    const { lessonId } = needs.address;
-    this.progress = new PlayProgress(lessonId, needs.record.uid);
+  constructor(private readonly dependencies: VodPlayerDependencies) {
+    const { lessonId } = dependencies.address;
+    this.progress = new PlayProgress(lessonId, dependencies.record.uid);
     this.lastRoomKey = `${lessonId}last`;
   }
 
   /** `layout` says which elements show the picture. */
   init(layout: Pick<PlayerOptions, 'type' | 'streamEl' | 'headEl'>): void {
-    const { record, address, player } = this.needs;
+    const { record, address, player } = this.dependencies;
     player.createPlayer({ ...layout, events: this.events });
     // Without a lesson there is nothing to wait for.
     if (Object.keys(record).length === 0) {
@@ -98,7 +98,7 @@ export class VodPlayerPage {
     this.state.liveRoomId = liveRoomId;
     this.isLengthKnown = false;
     // Applies to every room of the lesson, also to those that follow the first.
-    const signtime = Number(this.needs.address.signtime);
+    const signtime = Number(this.dependencies.address.signtime);
     const lastSecond = this.progress.lastSecondOf(liveRoomId);
     this.restart(signtime > BEGINNING_SECONDS ? signtime : lastSecond);
   }
@@ -106,7 +106,7 @@ export class VodPlayerPage {
   /** The player begins anew, and knows nothing of volume and speed then. */
   private restart(second: number): void {
     const { state } = this;
-    const { player } = this.needs;
+    const { player } = this.dependencies;
     const room = state.playbackInfo.find(({ liveRoomId }) => liveRoomId === state.liveRoomId);
     Object.assign(state, { isLoading: true, isShowStopToast: false, isShowReloadVideo: false });
     state.currentPlayTime = Math.trunc(second);
@@ -132,10 +132,10 @@ export class VodPlayerPage {
   resumeOrPause(isPlay = this.state.isPlay): void {
     if (this.state.isPlayerStop) return;
     this.state.isPlay = isPlay;
-    if (isPlay) this.needs.player.play();
+    if (isPlay) this.dependencies.player.play();
     else {
       this.state.isLoading = false;
-      this.needs.player.pause();
+      this.dependencies.player.pause();
     }
   }
 
@@ -145,7 +145,7 @@ export class VodPlayerPage {
     if (state.isPlayerStop) this.restart(isLengthKnown ? second : state.currentPlayTime);
     else if (isLengthKnown) {
       state.currentPlayTime = second;
-      this.needs.player.seek(second);
+      this.dependencies.player.seek(second);
     }
   }
 
@@ -153,7 +153,7 @@ export class VodPlayerPage {
   keyboardSeek(step: number): void {
     if (!this.isLengthKnown) return;
     const { state } = this;
-    const { player } = this.needs;
+    const { player } = this.dependencies;
     state.currentPlayTime += step;
     const second = Math.min(state.maxDuration, Math.max(0, state.currentPlayTime));
     player.seek(second);
@@ -163,13 +163,13 @@ export class VodPlayerPage {
 
   setVolume(volume: number): void {
     this.state.volume = volume;
-    this.needs.player.setVolum(volume);
+    this.dependencies.player.setVolum(volume);
     localStorage.setItem(VOLUME_KEY, String(volume));
   }
 
   setCurrentSpeed(speed: Speed): void {
     this.state.curSpeed = speed;
-    this.needs.player.setPlaySpeed(speed);
+    this.dependencies.player.setPlaySpeed(speed);
   }
 
   reloadVideo(): void {
@@ -196,14 +196,14 @@ export class VodPlayerPage {
       const { state } = this;
       state.currentPlayTime = second;
       this.reportedSecond = second;
-      this.needs.bus.emit('update_chat_record', second);
+      this.dependencies.bus.emit('update_chat_record', second);
       this.progress.save(state.liveRoomId, second, state.maxDuration);
     },
     buffering: () => {
       this.state.isLoading = true;
     },
     playStop: () => this.finishRoom(),
-    skipped: (from, to) => this.needs.onSkipped(from, to),
+    skipped: (from, to) => this.dependencies.onSkipped(from, to),
     networkError: () => {
       const failedDesc = this.isOnline ? '视频播放失败，请刷新重试' : '系统出现异常，请刷新重试';
       Object.assign(this.state, { failedDesc, failedBtn: '刷新', isShowReloadVideo: true });
@@ -212,13 +212,13 @@ export class VodPlayerPage {
     abnormalHandler: ({ code }, failure) => {
       if (failure === false ? code !== 0 : code === failure) this.showFailure(this.isOnline);
     },
-    getPicData: () => this.needs.onPictureSaved(),
+    getPicData: () => this.dependencies.onPictureSaved(),
     // Pages that mark moments read it.
     getUtcTime: seconds => localStorage.setItem('signTime', String(seconds)),
   };
 
   private get isOnline(): boolean {
-    return this.needs.address.lessonVideo.startsWith('http');
+    return this.dependencies.address.lessonVideo.startsWith('http');
   }
 
   /** Trying again is no use with a damaged file, but a server may have recovered. */

@@ -11,6 +11,6 @@ it.each([
   [3599, '59:59'],
   [3600, '01:00:00'],
   [7325, '02:02:05'],
-])('markTime writes %i seconds as %s', (second, text) => {
+])('formatMarkTime writes %i seconds as %s', (second, text) => {
   expect(formatMarkTime(second)).toBe(text);
 });

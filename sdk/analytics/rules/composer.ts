@@ -16,7 +16,7 @@ import { RuleIndex } from './rule-index';
 
 const DEFAULT_PLAT = 'meskWAP';
 
-interface Needs {
+interface Dependencies {
   config: StatsConfig;
   platform: WebPlatform;
   pool: DataPoolManager;
@@ -37,10 +37,10 @@ export class Composer {
   private isSuspended = false;
   private heldRecords: Fields[] = [];
 
-  constructor(private readonly needs: Needs) {}
+  constructor(private readonly dependencies: Dependencies) {}
 
   async update(): Promise<void> {
-    const { config, platform, statsGate } = this.needs;
+    const { config, platform, statsGate } = this.dependencies;
     if (config.useLocalRules) {
       this.useRules({ rules: [] });
       statsGate.init();
@@ -99,12 +99,12 @@ export class Composer {
   }
 
   composeBuiltin(fields: { name: string } & Fields, trail: Trail): void {
-    if (!this.needs.config.buildInTraking) return;
+    if (!this.dependencies.config.buildInTraking) return;
     const t = Date.now();
-    this.needs.statsGate.ready(() => {
+    this.dependencies.statsGate.ready(() => {
       trail.next();
       const act: ActType = 'view';
-      this.sendLog({ pageUUID: this.needs.pool.route, act, t, gid: trail.gid, ...fields });
+      this.sendLog({ pageUUID: this.dependencies.pool.route, act, t, gid: trail.gid, ...fields });
       statsConsole.log('内置统计', fields.name);
     });
   }
@@ -119,7 +119,7 @@ export class Composer {
   }
 
   private handleRule({ cds = [], fs = [], ...rule }: Rule, event: PageEvent, trail?: Trail): void {
-    const { pool } = this.needs;
+    const { pool } = this.dependencies;
     const dataPage = pool.getCurrentDataPage();
     const isMet = ({ tar, s, c }: Condition) => {
       const result = compare(pool.getData(tar, dataPage), s, c);
@@ -135,14 +135,14 @@ export class Composer {
   }
 
   private sendLog(record: Fields): void {
-    const { pool, send } = this.needs;
+    const { pool, send } = this.dependencies;
     if (this.isSuspended) this.heldRecords.push(record);
     else send({ ...pool.global, pageUUID: pool.route, ...record });
   }
 
   /** Applies the settings that the service has published along with the rules. */
   private applySettings({ conVersion, plat, logUrl }: Fields): void {
-    const { config, pool } = this.needs;
+    const { config, pool } = this.dependencies;
     if (conVersion) pool.setGlobal({ conVersion });
     if (!pool.global.plat) pool.setGlobal({ plat: findApp()?.plat ?? String(plat || DEFAULT_PLAT) });
     if (startsAutomatically() && config.env !== 'development' && logUrl) config.logUrl = String(logUrl);
@@ -150,7 +150,7 @@ export class Composer {
 
   /** Uses the stored rules if they have the published digest, otherwise fetches and stores the new ones. */
   private async loadRules(fileName: string, md5: unknown): Promise<void> {
-    const { config, platform } = this.needs;
+    const { config, platform } = this.dependencies;
     const storeKey = `${config.zpID}_cache_rules`;
     const storedRules = parseJson<unknown>(platform.getStore(storeKey), undefined);
     if (isRecord(storedRules) && storedRules.md5 === md5 && this.useRules(storedRules.data)) {

@@ -11,7 +11,7 @@ import { type FileContent, writeDurably, writeWholeSync } from './whole-files';
 
 const WRITE_INTERVAL_MS = 50;
 /** Longest pause between two writes of a large store to a slow disk: a killed process loses no more than this. */
-const LONGEST_INTERVAL_MS = 2000;
+const MAX_INTERVAL_MS = 2000;
 /** The pause after a write, as a multiple of the time that the write took. So writing takes a twentieth of the time. */
 const PAUSE_FACTOR = 20;
 const RETRY_INTERVAL_MS = 1000;
@@ -110,7 +110,7 @@ export class DocumentFile {
       waitMs = RETRY_INTERVAL_MS;
     }
     const end = performance.now();
-    waitMs ||= Math.min(Math.max((end - start) * PAUSE_FACTOR, WRITE_INTERVAL_MS), LONGEST_INTERVAL_MS);
+    waitMs ||= Math.min(Math.max((end - start) * PAUSE_FACTOR, WRITE_INTERVAL_MS), MAX_INTERVAL_MS);
     this.nextWriteTime = end + waitMs;
   }
 

@@ -45,7 +45,7 @@ export interface ResourceGate {
   reTryTid(tid: number | string): Promise<boolean>;
 }
 
-export interface ClassContainersNeeds {
+export interface ClassContainersDependencies {
   hostWindow: ZozodAdHostWindowAdaptor;
   gate: ResourceGate;
   /** Tells listening pages before and after a container handles a signal. */
@@ -79,7 +79,7 @@ export class ZozodAdContainerBiz {
   constructor(
     private readonly lecture: LectureRoomConfig,
     private readonly registrations: ContainerConfig[],
-    private readonly needs: ClassContainersNeeds,
+    private readonly dependencies: ClassContainersDependencies,
   ) {
     this.dispatcher = new ContainerDispatcher({
       retries: lecture.isAI ? AI_CONTAINER_RETRY_MAX : CONTAINER_RETRY_MAX,
@@ -91,7 +91,7 @@ export class ZozodAdContainerBiz {
     this.dispatcher._registerContainerHook({
       beforeSignalHandled: this.beforeSignal,
       afterSignalHandled: this.afterSignal,
-      errorSignalHandled: error => needs.onFailure(error),
+      errorSignalHandled: error => dependencies.onFailure(error),
     });
     this.whenRegistered = this.registerAll();
     if (!lecture.isAI) signalEvent.on(SP_EVENT.SP_ON_MESSAGE, this.onSignals);
@@ -122,7 +122,7 @@ export class ZozodAdContainerBiz {
   end(): void {
     this.hasEnded = true;
     signalEvent.off(SP_EVENT.SP_ON_MESSAGE, this.onSignals);
-    this.needs.hostWindow.end();
+    this.dependencies.hostWindow.end();
     for (const container of this.registry.containerList) container.abandon('the class has ended');
     this.dispatcher._stop();
     this.registry.reset();
@@ -163,7 +163,7 @@ export class ZozodAdContainerBiz {
     for (const signal of containerSignals) {
       inBackground('ro=2 error', signInstance.signLogUpload(signal, SignLogCode.CenterSign, channel));
     }
-    const dueSignals = this.needs.dropExcludedSignals(containerSignals);
+    const dueSignals = this.dependencies.dropExcludedSignals(containerSignals);
     await this.dispatcher._handleSignalDispatch(dueSignals, channel);
   }
 
@@ -195,10 +195,10 @@ export class ZozodAdContainerBiz {
     ContainerManagerLog.info('beforeSignalHandled', ContainerSignalTypeText[signalType], name, detail);
     const { Normal, Bootstrap, Update } = ContainerSignalType;
     const opensOrChanges = signalType === Bootstrap || signalType === Update;
-    if (signalType !== Normal) this.needs.hostWindow.setShown(name, opensOrChanges);
-    this.needs.periods.beforeSignal(name, signalType);
+    if (signalType !== Normal) this.dependencies.hostWindow.setShown(name, opensOrChanges);
+    this.dependencies.periods.beforeSignal(name, signalType);
     const request = { signal, actionType: signalType, container: { name, rootPath } };
-    const canPass = await this.needs.gate.handleTid(request);
+    const canPass = await this.dependencies.gate.handleTid(request);
     if (name === ContainerName.courseContainer && signalType === ContainerSignalType.Reset) this.showRoom();
     const tid = String(signal.data?.tid);
     if (canPass) {
@@ -221,13 +221,13 @@ export class ZozodAdContainerBiz {
   private readonly afterSignal = (task: SignalConsumeConfig): void => {
     const { conf, signalType, consumeResult } = task;
     if (!conf || signalType === undefined) return;
-    this.needs.periods.afterSignal(conf.containerName, signalType);
+    this.dependencies.periods.afterSignal(conf.containerName, signalType);
     const kind = ContainerSignalTypeText[signalType];
     ContainerManagerLog.info('afterSignalHandled', kind, conf.containerName, consumeResult);
   };
 
   private showRoom(): void {
-    this.needs.hostWindow.setTopBrowserView(ROOM_VIEW_NAME);
+    this.dependencies.hostWindow.setTopBrowserView(ROOM_VIEW_NAME);
   }
 
   // --- what pages ask for
@@ -245,7 +245,7 @@ export class ZozodAdContainerBiz {
 
   /** Fetches a package again. If it comes, the signals that were held back for it go on. */
   async retryPackage(tid: number | string): Promise<void> {
-    if (await this.needs.gate.reTryTid(tid)) this.releaseSignals(String(tid));
+    if (await this.dependencies.gate.reTryTid(tid)) this.releaseSignals(String(tid));
   }
 
   /** Resets or ends a container for a page. The message of a rejection is sent to that page. */
@@ -254,7 +254,7 @@ export class ZozodAdContainerBiz {
     await this.dispatcher.flushSignals();
     const container = this.registry.queryContainerByName(name);
     if (!container) throw new Error('目标容器不存在');
-    this.needs.hostWindow.setShown(name, false);
+    this.dependencies.hostWindow.setShown(name, false);
     this.showRoom();
     if (Number(type) === CloseType.RESET) await container.resetAsync();
     if (Number(type) === CloseType.DESTROY) await container.destroyAsync();

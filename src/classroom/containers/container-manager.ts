@@ -14,7 +14,7 @@ import type { HookReport } from '../../vocabulary/contracts/second-generation';
 import type { LectureActionBus } from '../rooms/lecture-action-bus';
 import type { MainWindow } from '../rooms/main-window';
 import {
-  type ClassContainersNeeds,
+  type ClassContainersDependencies,
   type PermanentStatus,
   type ResourceGate,
   ZozodAdContainerBiz,
@@ -27,7 +27,8 @@ interface CloseRequest {
   data: { name: string; type: CloseType };
 }
 
-export interface ContainerManagerNeeds extends Pick<ClassContainersNeeds, 'periods' | 'dropExcludedSignals'> {
+export interface ContainerManagerDependencies
+  extends Pick<ClassContainersDependencies, 'periods' | 'dropExcludedSignals'> {
   factsOfClass(): ClassFacts;
   readStoredD3DForAI(): unknown;
   bus: Pick<LectureActionBus, 'dispatchToRenderer' | 'listenRendererAction'>;
@@ -42,20 +43,20 @@ export class ZozodAdContainerManager {
   private gate: ResourceGate | undefined;
   private unsubscribe: Unsubscribe = () => {};
 
-  constructor(private readonly needs: ContainerManagerNeeds) {}
+  constructor(private readonly dependencies: ContainerManagerDependencies) {}
 
   _bootstrap(config: LectureRoomConfig, window: MainWindow): void {
     this._stop();
-    const openD3D = shouldOpenD3D(config, this.needs.readStoredD3DForAI);
+    const openD3D = shouldOpenD3D(config, this.dependencies.readStoredD3DForAI);
     ContainerManagerLog.info(`container manager isAI=${config.isAI} openD3D=${openD3D}`);
     const hostWindow = new ZozodAdHostWindowAdaptor(window, openD3D);
     const registrations = createContainerConfigs(
       config.containerConfig,
       config,
-      this.needs.factsOfClass(),
+      this.dependencies.factsOfClass(),
       hostWindow,
     );
-    const { periods, dropExcludedSignals } = this.needs;
+    const { periods, dropExcludedSignals } = this.dependencies;
     const gate = this.connectGate();
     const onFailure = (error: ContainerTaskError) => this.reportFailure(error);
     const containerNeeds = { hostWindow, gate, periods, dropExcludedSignals, onFailure };
@@ -70,9 +71,9 @@ export class ZozodAdContainerManager {
   }
 
   private connectGate(): ResourceGate {
-    const { bus } = this.needs;
+    const { bus } = this.dependencies;
     const { SIGNAL_RESOURCE_INTERCEPT, RETRY_TID_RESOURCE_INTERCEPT } = ILectureUpdateEventName;
-    const gate = this.needs.makeGate(status => {
+    const gate = this.dependencies.makeGate(status => {
       // A package may come, or fail, when its class has ended.
       if (this.gate === gate) bus.dispatchToRenderer({ event: SIGNAL_RESOURCE_INTERCEPT, data: status });
     });
@@ -87,8 +88,8 @@ export class ZozodAdContainerManager {
   private reportFailure(error: ContainerTaskError): void {
     const { timeout, name, task, message, sourceType } = error;
     const data = { timeout, name, task, message, sourceType };
-    this.needs.bus.dispatchToRenderer({ event: ILectureUpdateEventName.CONTAINER_TIMEOUT, data });
-    this.needs.tellAIPlayer(error);
+    this.dependencies.bus.dispatchToRenderer({ event: ILectureUpdateEventName.CONTAINER_TIMEOUT, data });
+    this.dependencies.tellAIPlayer(error);
   }
 
   /** A page wants a container reset or gone, and waits for the answer. */

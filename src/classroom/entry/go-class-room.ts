@@ -117,7 +117,7 @@ export class GoClassRoomEntry {
       // The worker downloads and checks courseware. That is the first thing that the class's page asks for.
       setTimeout(() => heavyWork.prepare(), WORKER_DELAY_MS);
     }
-    const refusal = road.needsCheck ? await this.beforeCheck(list, request) : undefined;
+    const refusal = road.needsEntryCheck ? await this.beforeCheck(list, request) : undefined;
     // A student who has turned back is at home, where the rules of a course don't apply.
     if (!this.isUnderway && !activeRoom.isOpen) doubleCloud.removeCourseRules();
     if (isCancelled()) return;
@@ -143,12 +143,12 @@ export class GoClassRoomEntry {
   }
 
   /** Leaves the open room, because the student can be in one only, and prepares the next classroom's window. */
-  private async leaveOpenRoom({ options }: RoomRequest, { leadsTo, needsCheck }: Road): Promise<void> {
+  private async leaveOpenRoom({ options }: RoomRequest, { leadsTo, needsEntryCheck }: Road): Promise<void> {
     const isClassroom = leadsTo === 'classroom' && typeof options !== 'string';
     // A window that was prepared for another room may have the wrong host object, or not be needed at all.
     await EV2AppInit.closePreparedWindow();
     if (!activeRoom.isOpen) {
-      if (isClassroom && needsCheck) EV2AppInit.prepareWindow(options);
+      if (isClassroom && needsEntryCheck) EV2AppInit.prepareWindow(options);
       return;
     }
     // With this set, the end of the old class keeps the state that the next room needs.

@@ -50,7 +50,7 @@ export interface Entry<Args> {
   execute(args: Args, stages: Stages): unknown;
 }
 
-export interface StageNeeds {
+export interface StageDependencies {
   goClassRoom: Entry<unknown[]> & { readonly isUnderway: boolean };
   exitRoom: Entry<ExitRoomRequest>;
   /** Courseware sources and downloads, started a moment after the shell is ready. */
@@ -82,7 +82,7 @@ export class AppBusinessManager implements Stages {
   /** Timer of a request that came too soon. */
   private delayedRequestTimer: NodeJS.Timeout | undefined;
 
-  constructor(private readonly needs: StageNeeds) {}
+  constructor(private readonly dependencies: StageDependencies) {}
 
   bindEvent(): void {
     for (const event of TIMED_EVENTS) globalEventHub.on(event, () => this.onTimedEvent(event));
@@ -98,13 +98,13 @@ export class AppBusinessManager implements Stages {
   }
 
   initSubmodules(): void {
-    for (const module of this.needs.submodules) module.init();
+    for (const module of this.dependencies.submodules) module.init();
   }
 
   private onTimedEvent(event: (typeof TIMED_EVENTS)[number]): void {
     const now = Date.now();
     this.contextData.timer[event] = { start: now, end: now };
-    if (event === Event.APP_READY) this.needs.localLoadManager._initProtocol();
+    if (event === Event.APP_READY) this.dependencies.localLoadManager._initProtocol();
     if (event === Event.APP_CLASSENTER) {
       lostClass.forget();
       this.reportWayToClass();
@@ -136,7 +136,7 @@ export class AppBusinessManager implements Stages {
     }
     clearTimeout(this.delayedRequestTimer);
     globalEventHub.emit(Event.APP_BEFORE_CLASSENTER);
-    await this.needs.goClassRoom.execute(args, this);
+    await this.dependencies.goClassRoom.execute(args, this);
     return true;
   }
 
@@ -147,7 +147,7 @@ export class AppBusinessManager implements Stages {
     const { current } = activeRoom;
     // The room is open already, so a request from home is the second half of a double click.
     const isRoomOpen = current?.isLeft === false;
-    const isNeedless = this.needs.goClassRoom.isUnderway || (isAtHome && isRoomOpen);
+    const isNeedless = this.dependencies.goClassRoom.isUnderway || (isAtHome && isRoomOpen);
     if (isNeedless || application.isQuitting) return;
     const lastStart = this.contextData.timer[Event.APP_BEFORE_CLASSENTER]?.start ?? 0;
     const delayMs = lastStart + GO_CLASS_INTERVAL_MS - Date.now();
@@ -161,7 +161,7 @@ export class AppBusinessManager implements Stages {
 
   private async leaveClass(request: ExitRoomRequest): Promise<void> {
     apmTool._log2APMV2({ point: IAPMToolPointName.CDN_RETRY_CACHE_STATS, ...cdnStats });
-    await this.needs.exitRoom.execute(request, this);
+    await this.dependencies.exitRoom.execute(request, this);
   }
 
   stage(stage: IAPPStageEnum, context: Partial<StageContext> = {}): void {

@@ -31,7 +31,7 @@ export interface AIThumbnailConfig {
   config: unknown;
 }
 
-export interface AISignalPlayerNeeds {
+export interface AISignalPlayerDependencies {
   containers: Pick<ZozodAdContainerManager, '_queryContainerInfo' | '_handleAIAction'>;
   listRoomContainers(): ContainerPackage[];
 }
@@ -57,7 +57,7 @@ export class AISignalPlayer {
   private lesson: Lesson | undefined;
   private unsubscribe: Unsubscribe = () => {};
 
-  constructor(private readonly needs: AISignalPlayerNeeds) {}
+  constructor(private readonly dependencies: AISignalPlayerDependencies) {}
 
   _bootstrap({ sourceConfig }: LectureRoomConfig, window: MainWindow): void {
     this._stop();
@@ -90,7 +90,7 @@ export class AISignalPlayer {
       case AISignalPlayerIpcEvent.AI_GET_SIGNALIST:
         return reply(lesson.signalStore?.getAllOriginSignals() ?? []);
       case AISignalPlayerIpcEvent.AI_GET_ROOM_CONTAINER:
-        return reply(this.needs.listRoomContainers());
+        return reply(this.dependencies.listRoomContainers());
       case AISignalPlayerIpcEvent.AI_GET_MENU_LIST:
         // AI lessons have no menu, but a page that asks for one waits for an answer.
         return reply([]);
@@ -112,7 +112,7 @@ export class AISignalPlayer {
       const signal = isOpening
         ? await this.prepareOpeningSignal(lesson, request)
         : makeClosingSignal(lesson, request);
-      await this.needs.containers._handleAIAction(signal);
+      await this.dependencies.containers._handleAIAction(signal);
       return { status: 0, data: {} };
     } catch (error) {
       const { message } = error as Error;
@@ -129,7 +129,7 @@ export class AISignalPlayer {
     const signal = lesson.signalStore?.getSignalByInteractID(Number(interactId));
     if (!signal) throw new Error(`no signal for interaction ${interactId}`);
     signal.data = { ...signal.data, ...extData };
-    const container = await this.needs.containers._queryContainerInfo(signal);
+    const container = await this.dependencies.containers._queryContainerInfo(signal);
     if (!container) throw new Error(`no container for signal ${signal.sig_no}`);
     lesson.closeSignal = { sig_no: container.closeSignalNo, data: {}, sig_v: 2, sig_ss: 0 };
     return signal;

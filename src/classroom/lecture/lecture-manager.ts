@@ -22,7 +22,7 @@ const ROOM_STATES = [
   ROOM.STREAM_ROOM_ID,
 ];
 
-export interface LectureNeeds {
+export interface LectureDependencies {
   mixLecture: RoomLecture;
   aiLecture: RoomLecture;
   whenPermanentInitDone(callback: (status: PermanentStatus) => void): void;
@@ -37,7 +37,7 @@ export class LectureManager {
    */
   private readonly lectureByWindow = new WeakMap<MainWindow, RoomLecture>();
 
-  constructor(private readonly needs: LectureNeeds) {}
+  constructor(private readonly dependencies: LectureDependencies) {}
 
   /** Returns true when it has started the services, undefined when they were running. Throws if one can't be started. */
   _lectureBootstrap(options: LectureOptions, window: MainWindow): true | undefined {
@@ -75,7 +75,7 @@ export class LectureManager {
   }
 
   private chooseLecture(): RoomLecture {
-    const { mixLecture, aiLecture } = this.needs;
+    const { mixLecture, aiLecture } = this.dependencies;
     return appState.getState(ROOM.ROOM_TYPE) === RoomType.MIX_ROOM_LIVE ? mixLecture : aiLecture;
   }
 
@@ -97,7 +97,7 @@ export class LectureManager {
 
   /** Calls `handler` when the containers that stay for the whole class have started, or at once if they have. */
   onLecturePermanentInitDone(handler: (status: PermanentStatus) => void): void {
-    this.needs.whenPermanentInitDone(handler);
+    this.dependencies.whenPermanentInitDone(handler);
   }
 
   private reportPermanentContainers(status: PermanentStatus): void {
@@ -108,7 +108,7 @@ export class LectureManager {
         ? `直播间容器初始化 存在失败容器： ${JSON.stringify(failedTypes)}, ${statusText}`
         : `直播间容器初始化结果 ${statusText}`,
     );
-    this.needs.tellRoomPage({
+    this.dependencies.tellRoomPage({
       event: ILectureUpdateEventName.INIT_CONTAINER_SETUP,
       data: { status: failedTypes.length > 0 ? 1 : 0, data: status },
     });

@@ -9,7 +9,14 @@ const createRoomOptions = (query: string, more: object = {}) => ({
 const { MIX_ROOM_LIVE, AI, SAN_LIVE, SAN_OFFLINE, MIX_ROOM_OFFLINE } = RoomType;
 
 test.each<
-  [what: string, list: GoClassRoomArgs, leadsTo: string, RoomType, needsCheck: boolean, preDownload?: string]
+  [
+    what: string,
+    list: GoClassRoomArgs,
+    leadsTo: string,
+    RoomType,
+    needsEntryCheck: boolean,
+    preDownload?: string,
+  ]
 >([
   ['a live lesson', [7, createRoomOptions('lessonId=1')], 'classroom', MIX_ROOM_LIVE, true, 'mix'],
   [
@@ -41,8 +48,8 @@ test.each<
     false,
   ],
   ['a record without an address', [7, {}], 'classroom', MIX_ROOM_LIVE, false],
-])('%s leads to its room', (_what, list, leadsTo, roomType, needsCheck, preDownload) => {
-  expect(chooseRoad(readRequest(list)!)).toEqual({ leadsTo, roomType, needsCheck, preDownload });
+])('%s leads to its room', (_what, list, leadsTo, roomType, needsEntryCheck, preDownload) => {
+  expect(chooseRoad(readRequest(list)!)).toEqual({ leadsTo, roomType, needsEntryCheck, preDownload });
 });
 
 test.each([[['null']], [['https://velmora-class.example/live']], [[7, 'no address']], [[7]], [[7, [1]]]])(

@@ -50,7 +50,7 @@ export interface Road {
   leadsTo: 'classroom' | 'older classroom' | 'offline room';
   roomType: RoomType;
   /** Rules, updates and switches are looked at first. */
-  needsCheck: boolean;
+  needsEntryCheck: boolean;
   preDownload?: PreDownloadKind;
 }
 
@@ -106,17 +106,17 @@ export function hasValidAddress({ options, isOffline }: RoomRequest): boolean {
 export function chooseRoad({ options, isOffline, urlArguments }: RoomRequest): Road {
   if (typeof options === 'string') {
     const roomType = isOffline ? RoomType.SAN_OFFLINE : RoomType.SAN_LIVE;
-    return { leadsTo: 'older classroom', roomType, needsCheck: !isOffline };
+    return { leadsTo: 'older classroom', roomType, needsEntryCheck: !isOffline };
   }
   if (isOffline) {
-    return { leadsTo: 'offline room', roomType: RoomType.MIX_ROOM_OFFLINE, needsCheck: false };
+    return { leadsTo: 'offline room', roomType: RoomType.MIX_ROOM_OFFLINE, needsEntryCheck: false };
   }
   const { ai, isTeacher } = urlArguments;
   const leadsTo = 'classroom';
-  if (ai && isTeacher) return { leadsTo, roomType: RoomType.AI, needsCheck: false };
+  if (ai && isTeacher) return { leadsTo, roomType: RoomType.AI, needsEntryCheck: false };
   // Without an address there is nothing to check. `GoClassRoom` then shows the student an error.
-  if (!options.enter) return { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, needsCheck: false };
+  if (!options.enter) return { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, needsEntryCheck: false };
   return ai
-    ? { leadsTo, roomType: RoomType.AI, needsCheck: true, preDownload: 'ai' }
-    : { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, needsCheck: true, preDownload: 'mix' };
+    ? { leadsTo, roomType: RoomType.AI, needsEntryCheck: true, preDownload: 'ai' }
+    : { leadsTo, roomType: RoomType.MIX_ROOM_LIVE, needsEntryCheck: true, preDownload: 'mix' };
 }

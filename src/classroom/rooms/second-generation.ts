@@ -8,7 +8,7 @@ import type { MainWindow } from './main-window';
 import { upcalls } from './upcalls';
 
 /** The generation of these rooms in performance reports. */
-const GENERATION = 11;
+const REPORTED_GENERATION = 11;
 /** How long pages are served after their window has gone, because what they save as they close comes late. */
 const LAST_WORDS_LIMIT_MS = 1000;
 
@@ -21,6 +21,6 @@ export function mixRoomDataInit(mainWindow: MainWindow, window: Window): void {
   theme._bootstrap();
   localData.set(LocalDataKey.LOG_PATH, APP_LOG_PATH);
   localData.set(LocalDataKey.APP_PATHS, getAllPathConfig());
-  appState.setState(STATE.ROOM.CRCL, GENERATION);
+  appState.setState(STATE.ROOM.CRCL, REPORTED_GENERATION);
   appState.setState(STATE.ROOM.ROOM_TYPE, RoomType.MIX_ROOM);
 }

@@ -35,10 +35,10 @@ import {
 } from './lesson-store';
 import { DISK_MIN_SIZE, offlinePaths } from './offline-paths';
 import { takeOverOldLessons } from './old-lessons';
-import { PageNews, type PageNewsNeeds } from './page-news';
+import { PageNews, type PageNewsDependencies } from './page-news';
 import { type NotesRequest, SingleFiles } from './single-files';
 
-export interface DownloadedLessonsNeeds extends PageNewsNeeds {
+export interface DownloadedLessonsDependencies extends PageNewsDependencies {
   /** Settles when the folders that an older client had chosen are known. */
   whenFoldersKnown(): Promise<void>;
   /** Takes the figures of a finished lesson, and adds those of the computer. */
@@ -93,8 +93,8 @@ export class DownloadedLessons {
     },
   );
 
-  constructor(private readonly needs: DownloadedLessonsNeeds) {
-    this.pageNews = new PageNews(needs);
+  constructor(private readonly dependencies: DownloadedLessonsDependencies) {
+    this.pageNews = new PageNews(dependencies);
     this.singleFiles = new SingleFiles(this.pageNews);
     this.whenReady = this.init();
   }
@@ -157,7 +157,7 @@ export class DownloadedLessons {
   }
 
   private async init(): Promise<void> {
-    await this.needs.whenFoldersKnown();
+    await this.dependencies.whenFoldersKnown();
     const { getOfflineNotesPath, getOfflineVideoPath, getOfflineNormalPath } = offlinePaths;
     try {
       // The video folder isn't created here: if another drive has taken the place of the student's, an empty one there
@@ -304,7 +304,7 @@ export class DownloadedLessons {
     }
     const costTime = toTwoDecimals((Date.now() - startedAt) / 1000);
     const totalSize = toTwoDecimals(total / MEGABYTE);
-    await this.needs.report({
+    await this.dependencies.report({
       lessonId: extInfo.lessonId,
       name: 'lecture_download_metrics',
       downloadType: rust ? 'rust' : 'node',

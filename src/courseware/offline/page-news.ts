@@ -1,7 +1,7 @@
 /** Messages to pages about the downloads that they follow. */
 import { BusEvent, IInnerDownloadChannel, ILectureDownloadCodeNo } from '../../vocabulary';
 
-export interface PageNewsNeeds {
+export interface PageNewsDependencies {
   /** Sends a message to the home page, if there is one, and to pages over it that have asked for a download. */
   send(channel: string, message: unknown): void;
   /** Whether the page tries a failed lesson again by itself. */
@@ -12,7 +12,7 @@ type Fields = Record<string, unknown>;
 const { SUCCESS } = ILectureDownloadCodeNo;
 
 export class PageNews {
-  constructor(private readonly needs: PageNewsNeeds) {}
+  constructor(private readonly dependencies: PageNewsDependencies) {}
 
   reportProgress(fields: Fields): void {
     this.send('JSAPI_SUB_PROGRESS_RECALL', { code: SUCCESS, type: 'progress', speed: 1000, ...fields });
@@ -28,10 +28,10 @@ export class PageNews {
   }
 
   private send(subEvent: keyof typeof IInnerDownloadChannel, data: Fields): void {
-    this.needs.send(BusEvent.IpcLectureDownloadChannel, {
+    this.dependencies.send(BusEvent.IpcLectureDownloadChannel, {
       event: IInnerDownloadChannel.JSAPI_RECALL,
       data: { subEvent: IInnerDownloadChannel[subEvent], data },
-      openCdnRetry: this.needs.shouldRetryFailed(),
+      openCdnRetry: this.dependencies.shouldRetryFailed(),
     });
   }
 }

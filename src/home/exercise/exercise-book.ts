@@ -39,7 +39,7 @@ interface OpenQuestionRequest extends OpenRequest {
   data: { tid: Tid; viewModule: IViewModel | `${IViewModel}` };
 }
 
-export interface ExerciseBookNeeds {
+export interface ExerciseBookDependencies {
   sources: Pick<BeforeClassSourceManager, '_formatSourceData' | 'commonDownload'>;
   game: Pick<
     ExerciseBusinessCocosDispatch,
@@ -68,14 +68,17 @@ export class ExerciseBusiness {
   /** Counts how often a page has started over. Downloads from before that may still fail, which has to be ignored. */
   private restartCount = 0;
 
-  constructor(private readonly needs: ExerciseBookNeeds) {}
+  constructor(private readonly dependencies: ExerciseBookDependencies) {}
 
   bootstrap(): void {
-    this.needs.events.on(H5_PLUGIN_ACTION.SEND, ({ action, params }: { action: string; params: unknown }) => {
-      if (action !== RESET_ACTION) return;
-      BeforeClassLog.info(`_initH5PluginAction action: ${action} params: ${JSON.stringify(params)}`);
-      inBackground(RESET_ACTION, this.exerciseBookCocosReset());
-    });
+    this.dependencies.events.on(
+      H5_PLUGIN_ACTION.SEND,
+      ({ action, params }: { action: string; params: unknown }) => {
+        if (action !== RESET_ACTION) return;
+        BeforeClassLog.info(`_initH5PluginAction action: ${action} params: ${JSON.stringify(params)}`);
+        inBackground(RESET_ACTION, this.exerciseBookCocosReset());
+      },
+    );
   }
 
   // --- packages
@@ -155,7 +158,7 @@ export class ExerciseBusiness {
   }
 
   private async download(items: readonly ListedPackage[] | undefined): Promise<boolean> {
-    const { sources, game } = this.needs;
+    const { sources, game } = this.dependencies;
     const placedPackages = sources._formatSourceData(items, BOOK_FOLDER, game.config);
     for (const item of placedPackages) this.latestPackages.set(item.extData.sourceType, item);
     const keys = placedPackages.map(({ extData }) => packageKey(extData));
@@ -192,12 +195,12 @@ export class ExerciseBusiness {
     if (otherTypes.length > 0)
       BeforeClassLog.info(`_registerNowContainer find CODES ${otherTypes.join('_')}`);
     const gameEngines = findNowCocosContainers(types).map(type => this.latestPackages.get(Number(type))!);
-    const status = await this.needs.game._registerToManager(gameEngines);
+    const status = await this.dependencies.game._registerToManager(gameEngines);
     if (status === ICocosRegisterStatus.SUCCESS || status === ICocosRegisterStatus.ALREADY_REGISTERED) return;
     BeforeClassLog.error(`_registerNowContainer cocos error:${status}`);
     const closeBook = async () => {
       await this.closeAllExerciseBook();
-      this.needs.events.emitTo('*', 'EXIT_ALL_BIZ');
+      this.dependencies.events.emitTo('*', 'EXIT_ALL_BIZ');
     };
     inBackground('end of the exercise book', closeBook());
   }
@@ -229,7 +232,7 @@ export class ExerciseBusiness {
       return IOpenCocosResultType.FAIL;
     }
     const { restartCount } = this;
-    if (await this.needs.game.openCocos(request)) return IOpenCocosResultType.SUCCESS;
+    if (await this.dependencies.game.openCocos(request)) return IOpenCocosResultType.SUCCESS;
     // A practice that has begun meanwhile needs its downloads.
     if (restartCount === this.restartCount) this.requireNewChecks();
     return IOpenCocosResultType.FAIL;
@@ -257,7 +260,7 @@ export class ExerciseBusiness {
 
   private async reset(withHidden: boolean): Promise<boolean> {
     try {
-      const result = await this.needs.game.resetCocos(withHidden);
+      const result = await this.dependencies.game.resetCocos(withHidden);
       BeforeClassLog.info(`exerciseBookCocosReset completed, result=${result}`);
       return result;
     } catch (error) {
@@ -277,7 +280,7 @@ export class ExerciseBusiness {
     if (this.queue.getQueueLength() > 0)
       await this.queue.addTask({ type: ITASKS.CLOSE_COCOS, execute: async () => true });
     BeforeClassLog.info(`exerciseBookCloseCocos 等待执行耗时=${Date.now() - startedAt}ms`);
-    await this.needs.game.closeCocos();
+    await this.dependencies.game.closeCocos();
     return { data: true };
   };
 
@@ -285,7 +288,7 @@ export class ExerciseBusiness {
   closeAllExerciseBook = async (): Promise<true> => {
     this.questionPackages.clear();
     this.startOver();
-    await this.needs.game.closeCocos();
+    await this.dependencies.game.closeCocos();
     return true;
   };
 }

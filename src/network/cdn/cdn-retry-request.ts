@@ -23,13 +23,13 @@ interface AlternativeDomainResponse {
   };
 }
 
-export interface CdnTableNeeds {
+export interface CdnTableDependencies {
   store: { get(key: string): unknown; set(key: string, value: unknown): void };
   requestTable(): Promise<unknown>;
 }
 
 export class CDNRetryRequest {
-  constructor(private readonly needs: CdnTableNeeds) {}
+  constructor(private readonly dependencies: CdnTableDependencies) {}
 
   /** Called once at the start of the client: a table that expires during the run stays in use. */
   bootstrap(): void {
@@ -41,14 +41,14 @@ export class CDNRetryRequest {
   }
 
   async queryRemote(): Promise<void> {
-    const { errNo, data } = (await this.needs.requestTable()) as AlternativeDomainResponse;
+    const { errNo, data } = (await this.dependencies.requestTable()) as AlternativeDomainResponse;
     if (errNo !== 0) return;
     CDNRetry.info('CDNRetry: 获取CDN容灾配置列表成功');
     const table: CdnRetryCache = {
       alternativeDomainsExpireTime: data.alternativeDomainsExpireTime,
       alternativeDomains: this.formatCDNResponse(data.alternativeDomains),
     };
-    this.needs.store.set(LocalDataKey.CDN_RETRY_CACHE, table);
+    this.dependencies.store.set(LocalDataKey.CDN_RETRY_CACHE, table);
   }
 
   cdnExpired(): boolean {
@@ -59,7 +59,7 @@ export class CDNRetryRequest {
   }
 
   localCDNExits(): CdnRetryCache {
-    const table = this.needs.store.get(LocalDataKey.CDN_RETRY_CACHE) as CdnRetryCache | undefined;
+    const table = this.dependencies.store.get(LocalDataKey.CDN_RETRY_CACHE) as CdnRetryCache | undefined;
     if (!table) CDNRetry.info('CDNRetry: 本地存储的数据为空');
     return table ?? {};
   }

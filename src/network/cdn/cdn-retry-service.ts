@@ -12,7 +12,7 @@ import { checkDomain } from './probe';
 const WRITE_AT_ONCE_AFTER_MS = 30_000;
 const WRITE_DELAY_MS = 5000;
 
-export interface CdnServiceNeeds {
+export interface CdnServiceDependencies {
   readSwitch(): unknown;
   readTable(): CdnRetryCache;
   probe(url: string): Promise<boolean>;
@@ -26,12 +26,12 @@ export class CDNRetryService {
   private lastWriteTime = 0;
   private writeTimer: NodeJS.Timeout | undefined;
 
-  constructor(private readonly needs: CdnServiceNeeds) {}
+  constructor(private readonly dependencies: CdnServiceDependencies) {}
 
   /** The address to download from. Never fails. */
   async query(url: string): Promise<string> {
     // This may be called before the sign-in has brought the switch. Once on, the switch stays on for the run.
-    this.isOn ||= Boolean(this.needs.readSwitch());
+    this.isOn ||= Boolean(this.dependencies.readSwitch());
     return this.isOn ? this.checkCDNAvailability(url) : url;
   }
 
@@ -41,7 +41,7 @@ export class CDNRetryService {
   }
 
   queryBackupUrl(host: string): string[] {
-    const { alternativeDomains = {} } = this.needs.readTable();
+    const { alternativeDomains = {} } = this.dependencies.readTable();
     return Object.hasOwn(alternativeDomains, host) ? alternativeDomains[host]! : [];
   }
 
@@ -61,7 +61,7 @@ export class CDNRetryService {
   }
 
   private async findWorkingUrl(url: string): Promise<string> {
-    const { stats } = this.needs;
+    const { stats } = this.dependencies;
     stats.totalRequest += 1;
     const { host } = new URL(url);
     if (this.availableHosts.has(host)) {
@@ -97,7 +97,7 @@ export class CDNRetryService {
   }
 
   private async isAvailable(url: string, host: string): Promise<boolean> {
-    const hasAnswered = await this.needs.probe(url);
+    const hasAnswered = await this.dependencies.probe(url);
     if (hasAnswered) this.availableHosts.add(host);
     return hasAnswered;
   }
@@ -111,7 +111,7 @@ export class CDNRetryService {
     clearTimeout(this.writeTimer);
     this.writeTimer = undefined;
     this.lastWriteTime = Date.now();
-    this.needs.saveStats({ ...this.needs.stats });
+    this.dependencies.saveStats({ ...this.dependencies.stats });
   }
 }
 

@@ -10,7 +10,7 @@ import type { RequestDetails, ResourceType } from '../../shell/types';
 const DAMAGED_CACHE = /ERR_CACHE_(?!MISS|AUTH)/;
 const PAGE_PARTS: readonly ResourceType[] = ['stylesheet', 'script', 'subFrame', 'mainFrame'];
 
-export interface CacheRecoveryNeeds {
+export interface CacheRecoveryDependencies {
   /** Settles when nothing of the damaged cache is left. */
   clearCaches(): Promise<unknown>;
   showErrorBox(title: string, text: string): Promise<void>;
@@ -21,7 +21,7 @@ export interface CacheRecoveryNeeds {
 export class CacheRecovery {
   private isRunning = false;
 
-  constructor(private readonly needs: CacheRecoveryNeeds) {}
+  constructor(private readonly dependencies: CacheRecoveryDependencies) {}
 
   async cacheError({
     error,
@@ -30,9 +30,9 @@ export class CacheRecovery {
     if (this.isRunning || !DAMAGED_CACHE.test(error) || !PAGE_PARTS.includes(resourceType)) return;
     this.isRunning = true;
     try {
-      await this.needs.clearCaches();
-      await this.needs.showErrorBox('提示', '数据异常，请重新启动软件哦');
-      this.needs.quit();
+      await this.dependencies.clearCaches();
+      await this.dependencies.showErrorBox('提示', '数据异常，请重新启动软件哦');
+      this.dependencies.quit();
     } catch (failure) {
       HttpLog.error('[requestInterceptor - 缓存清理失败]', failure);
     } finally {

@@ -30,7 +30,7 @@ import { isPartOfService, isSentWithoutCookies, mayFetch, needsLookUp, withoutCo
 import { unsafeBlock } from './unsafe-block';
 import { createUrlSteps, NEED_REDIRECT, rewriteUrl, type UrlStep } from './url-steps';
 
-export interface InterceptorNeeds {
+export interface InterceptorDependencies {
   network: Pick<Network, 'hooks' | 'cookies'>;
   steps: readonly UrlStep[];
   headerSettings(): { appId: string; openPreview: boolean };
@@ -49,8 +49,8 @@ export class RequestInterceptor {
   private readonly redirectUrls = new Map<string, string>();
   private readonly followedPages = new WeakSet<Page>();
 
-  constructor(private readonly needs: InterceptorNeeds) {
-    const { httpLogType } = needs;
+  constructor(private readonly dependencies: InterceptorDependencies) {
+    const { httpLogType } = dependencies;
     this.loggedTypes = ['mainFrame', 'subFrame', 'xhr', ...(Array.isArray(httpLogType) ? httpLogType : [])];
   }
 
@@ -59,7 +59,7 @@ export class RequestInterceptor {
    * pages are limited.
    */
   initGuard(): void {
-    const { hooks } = this.needs.network;
+    const { hooks } = this.dependencies.network;
     hooks.onBeforeRequest(request => this.refuseStrangers(request));
     hooks.onBeforeSendHeaders(request => ({
       requestHeaders: withoutCookies(request, removeRequestSource(request.url, request.requestHeaders)),
@@ -68,11 +68,11 @@ export class RequestInterceptor {
 
   initIntercept(): void {
     HttpLog.info('初始化请求拦截模块，日志收集策略', this.loggedTypes);
-    const { hooks } = this.needs.network;
+    const { hooks } = this.dependencies.network;
     hooks.onBeforeRequest(request => this.beforeRequest(request));
     hooks.onBeforeSendHeaders(request => {
       const allowedHeaders = withoutCookies(request, request.requestHeaders);
-      const headers = adaptRequestHeaders(request, allowedHeaders, this.needs.headerSettings());
+      const headers = adaptRequestHeaders(request, allowedHeaders, this.dependencies.headerSettings());
       return headers === request.requestHeaders ? {} : { requestHeaders: headers };
     });
     hooks.onHeadersReceived(response => {
@@ -109,8 +109,8 @@ export class RequestInterceptor {
       this.redirectUrls.delete(request.id);
       return guardAnswer;
     }
-    const url = rewriteUrl(this.needs.steps, request);
-    inBackground('unsafe-address check', this.needs.detectURL(request, url));
+    const url = rewriteUrl(this.dependencies.steps, request);
+    inBackground('unsafe-address check', this.dependencies.detectURL(request, url));
     if (url === request.url) return guardAnswer;
     this.redirectUrls.set(request.id, normalizeUrl(url));
     return { redirectURL: url };
@@ -122,7 +122,7 @@ export class RequestInterceptor {
     const { url, responseHeaders } = response;
     const setCookie = toCrossSiteCookies(responseHeaders);
     if (setCookie.length === 0) return {};
-    const { cookies } = this.needs.network;
+    const { cookies } = this.dependencies.network;
     inBackground('cookie flush', cookies.flush());
     const homeUrl = String(appState.getState(STATE.HOME.BEFORE_CLASS_BW_URL));
     // A stranger's page sends no session. The server may answer by beginning a new one, which isn't the student's.
@@ -145,7 +145,8 @@ export class RequestInterceptor {
         `[requestInterceptor - 请求发生错误] - [${url}] - 错误信息 - [${error} --- ${resourceType} --- ${fromCache}]`,
       );
     }
-    if (isPartOfService(request)) inBackground('cache recovery', this.needs.recovery.cacheError(request));
+    if (isPartOfService(request))
+      inBackground('cache recovery', this.dependencies.recovery.cacheError(request));
   }
 
   private handleCompletion(request: RequestDetails & { status: number }): void {

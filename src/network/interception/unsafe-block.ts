@@ -26,7 +26,7 @@ interface Verdict {
 
 type Navigation = Pick<RequestDetails, 'url' | 'resourceType' | 'page'>;
 
-export interface UnSafeBlockNeeds {
+export interface UnSafeBlockDependencies {
   isLookUpOn(): boolean;
   replacesUnsafePages(): boolean;
   safeDomains: readonly string[];
@@ -40,12 +40,12 @@ export class UnSafeBlock {
   /** For each host that is being looked up, the addresses that asked meanwhile. */
   private readonly waitingUrls = new Map<string, string[]>();
 
-  constructor(private readonly needs: UnSafeBlockNeeds) {}
+  constructor(private readonly dependencies: UnSafeBlockDependencies) {}
 
   /** `url` is where the request goes; what is looked up is the address that the page asked for. */
   async detectURL(request: Navigation, url: string): Promise<void> {
     this.passCount += 1;
-    if (!this.urlMatch(url, request.resourceType) || !this.needs.isLookUpOn()) return;
+    if (!this.urlMatch(url, request.resourceType) || !this.dependencies.isLookUpOn()) return;
     HttpLog.info(`[拦截到不安全 url] - [${url}]`);
     const { host } = new URL(url);
     const waitingUrls = this.waitingUrls.get(host);
@@ -63,7 +63,9 @@ export class UnSafeBlock {
   }
 
   isInWhitelist(hostname: string): boolean {
-    return this.needs.safeDomains.some(domain => hostname === domain || hostname.endsWith(`.${domain}`));
+    return this.dependencies.safeDomains.some(
+      domain => hostname === domain || hostname.endsWith(`.${domain}`),
+    );
   }
 
   logCounts(): void {
@@ -86,7 +88,7 @@ export class UnSafeBlock {
   private async requestForBlock(url: string, refurl: string): Promise<Omit<Verdict, 'queryTime'>> {
     try {
       const query = { appId: runtimeConfig.pcAppId ?? '', refurl, requesturl: url, isMainFrame: '1' };
-      const answer = (await this.needs.lookUp(query)) as LookupAnswer;
+      const answer = (await this.dependencies.lookUp(query)) as LookupAnswer;
       if (answer.errNo === 0) return { isBlock: answer.data?.block, blockFailed: 0 };
       HttpLog.error(`[非安全链接拦截 - 接口异常] - [${answer.errMsg}]`);
     } catch (error) {
@@ -100,7 +102,7 @@ export class UnSafeBlock {
     const urls = [url, ...(this.waitingUrls.get(host) ?? [])];
     this.waitingUrls.delete(host);
     for (const blockUrl of urls) {
-      this.needs.report({ point: IAPMToolPointName.UNSAFE_BLOCK, blockUrl, host, ...verdict });
+      this.dependencies.report({ point: IAPMToolPointName.UNSAFE_BLOCK, blockUrl, host, ...verdict });
     }
   }
 
@@ -109,7 +111,7 @@ export class UnSafeBlock {
     host: string,
     whenArrived: Promise<string>,
   ): Promise<void> {
-    if (!this.needs.replacesUnsafePages()) return;
+    if (!this.dependencies.replacesUnsafePages()) return;
     try {
       if (!page) throw new Error('no page to replace');
       // The student may have gone on, or back, while the address was looked up. If he has clicked on a second link to the

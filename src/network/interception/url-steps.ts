@@ -16,7 +16,7 @@ import { isDocumentOrCall, isDocumentRequest } from './request-kinds';
 export type ChainRequest = Pick<RequestDetails, 'url' | 'resourceType' | 'page' | 'frame' | 'isRedirected'>;
 export type UrlStep = (url: string, request: ChainRequest) => string | undefined;
 
-export interface UrlStepNeeds {
+export interface UrlStepDependencies {
   appHost(): string;
   appId(): string;
   /** Port of the local HTTP server. */
@@ -32,19 +32,19 @@ export const SOURCE_KEY = 'na__qel_source__';
 export const NEED_REDIRECT = '*needredirect*';
 const LOOPBACK = '127.0.0.1';
 
-export function createUrlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
+export function createUrlSteps(dependencies: UrlStepDependencies): readonly UrlStep[] {
   const localToOnline: UrlStep = (url, { resourceType }) => {
     if (!url.includes(NEED_REDIRECT)) return undefined;
     HttpLog.debug(`[requestInterceptor - needredirect] - [${url} ${resourceType}]`);
     const { pathname, search, hash } = new URL(url.replace(NEED_REDIRECT, ''));
-    return needs.appHost() + pathname + search + hash;
+    return dependencies.appHost() + pathname + search + hash;
   };
 
   const localResource: UrlStep = (url, { resourceType }) => {
     const match = url.includes(LOOPBACK) ? null : splitAtToken(url);
     if (!match) return undefined;
     HttpLog.debug(`[requestInterceptor - 拦截 cocos 课件、资源包请求] - [${url} ${resourceType}]`);
-    return `http://${LOOPBACK}:${needs.localPort()}/${match.folder}${match.rest}`;
+    return `http://${LOOPBACK}:${dependencies.localPort()}/${match.folder}${match.rest}`;
   };
 
   const doubleCloudIntercept: UrlStep = (url, { resourceType }) => {
@@ -52,7 +52,7 @@ export function createUrlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
     if (!isDocumentOrCall(resourceType) && !(resourceType === 'other' && isServiceCall(url)))
       return undefined;
     HttpLog.debug(`[requestInterceptor - 拦截匹配双云规则的 url] - [${url}]`);
-    return needs.replaceRules(url);
+    return dependencies.replaceRules(url);
   };
 
   const ignoreCloud: UrlStep = url => {
@@ -74,7 +74,7 @@ export function createUrlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
   const secureScripts: UrlStep = (url, { resourceType, frame }) => {
     if (resourceType !== 'script' || !url.startsWith('http:') || isNearby(url)) return undefined;
     const [requestingUrl = ''] = pageUrlsOf(frame);
-    const isAtRisk = needs.appHost().startsWith('https:') && isOwnPage(requestingUrl);
+    const isAtRisk = dependencies.appHost().startsWith('https:') && isOwnPage(requestingUrl);
     return isAtRisk ? url.replace('http:', 'https:') : undefined;
   };
 
@@ -85,7 +85,7 @@ export function createUrlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
     // the same name is sent in any case.
     if (isRedirected || isReloaded) return undefined;
     const currentSource = new URL(url).searchParams.get(SOURCE_KEY);
-    const appId = needs.appId();
+    const appId = dependencies.appId();
     if (currentSource === null) {
       HttpLog.debug(`[requestInterceptor - Query 添加流量特征 Key] - [${url}]`);
       return withArgument(url, SOURCE_KEY, appId);
@@ -95,7 +95,7 @@ export function createUrlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
   };
 
   const addXunJianKeyInQuery: UrlStep = (url, { resourceType }) => {
-    if (!needs.xunjian || !isDocumentOrCall(resourceType)) return undefined;
+    if (!dependencies.xunjian || !isDocumentOrCall(resourceType)) return undefined;
     HttpLog.debug(`[requestInterceptor - 自动化巡检追加参数] - [${url} ${resourceType}]`);
     return new URL(url).searchParams.get(XUNJIAN) === '1' ? undefined : withArgument(url, XUNJIAN, '1');
   };
@@ -103,7 +103,7 @@ export function createUrlSteps(needs: UrlStepNeeds): readonly UrlStep[] {
   return [
     localToOnline,
     localResource,
-    needs.localPackage,
+    dependencies.localPackage,
     doubleCloudIntercept,
     ignoreCloud,
     doubleSlashes,

@@ -34,7 +34,7 @@ export interface ModuleCachedInfo {
   pageCached: boolean;
 }
 
-export interface LocalLoadNeeds {
+export interface LocalLoadDependencies {
   appId: string;
   /** Domains of the service. */
   safeDomains: readonly string[];
@@ -59,13 +59,13 @@ export class LocalLoadManager {
   private refreshTimer: NodeJS.Timeout | undefined;
   private readonly reportedModules = new Set<string>();
 
-  constructor(private readonly needs: LocalLoadNeeds) {}
+  constructor(private readonly dependencies: LocalLoadDependencies) {}
 
   /** The shell is ready. */
   _initProtocol(): void {
-    this.needs.intercept(url => this.serveFile(url));
+    this.dependencies.intercept(url => this.serveFile(url));
     this.initProtocolDone = true;
-    inBackground('local packages', this.needs.preloadHelper.prepare());
+    inBackground('local packages', this.dependencies.preloadHelper.prepare());
   }
 
   /** The gray switches are known. */
@@ -73,7 +73,7 @@ export class LocalLoadManager {
     try {
       this.isEnabled = this._isMatch();
       if (!this.isEnabled) return LorqLog.info('Lorq服务未启动');
-      const { preloadHelper } = this.needs;
+      const { preloadHelper } = this.dependencies;
       preloadHelper.whenRefreshDone(() => this.readPrefixSoon(REFRESH_DEBOUNCE_MS));
       await this._queryPrefix();
       if (!this.isInClass) inBackground('module prefetch', preloadHelper._bootstrap());
@@ -86,13 +86,13 @@ export class LocalLoadManager {
   /** A class is over, or was not entered after all. */
   _start(): void {
     this.isInClass = false;
-    if (this.isEnabled) this.needs.preloadHelper.start();
+    if (this.isEnabled) this.dependencies.preloadHelper.start();
   }
 
   /** A class is about to begin. */
   _stop(): void {
     this.isInClass = true;
-    if (this.isEnabled) this.needs.preloadHelper.stop();
+    if (this.isEnabled) this.dependencies.preloadHelper.stop();
   }
 
   prefixMatch(url: string): boolean {
@@ -172,7 +172,7 @@ export class LocalLoadManager {
     const [beforePrefix = ''] = url.split(this.appConfig?.prefix_path ?? '', 1);
     const location = withoutScheme(beforePrefix);
     const isModuleLocation = !location.includes('/') || listedHosts.map(withoutScheme).includes(location);
-    return isModuleLocation && createSiteCheck([...this.needs.safeDomains, ...listedHosts])(url);
+    return isModuleLocation && createSiteCheck([...this.dependencies.safeDomains, ...listedHosts])(url);
   }
 
   private findLocalFile({ module, asset }: { module: string; asset: string }): string | null {
@@ -192,8 +192,8 @@ export class LocalLoadManager {
   private _isMatch(): boolean {
     try {
       // Without the switch, as before a first sign-in, there may be no configuration either.
-      if (this.needs.readSwitch() !== 1) return false;
-      this.lorqConfig = this.needs.readConfig();
+      if (this.dependencies.readSwitch() !== 1) return false;
+      this.lorqConfig = this.dependencies.readConfig();
       return this.lorqConfig.open;
     } catch (error) {
       LorqLog.error(`获取灰度配置失败: ${error instanceof Error ? error.message : error}`);
@@ -203,7 +203,7 @@ export class LocalLoadManager {
 
   /** Until the prefetch has written the file for the first time, it is looked for again and again. */
   private async _queryPrefix(): Promise<void> {
-    const prefix = await this.needs.preloadHelper._queryPrefix();
+    const prefix = await this.dependencies.preloadHelper._queryPrefix();
     if (prefix.prefix_path) this.appConfig = prefix;
     else this.readPrefixSoon(PREFIX_RETRY_MS);
   }
@@ -216,9 +216,9 @@ export class LocalLoadManager {
   private reportUse(moduleName: string, filePath: string): void {
     if (this.reportedModules.has(moduleName)) return;
     this.reportedModules.add(moduleName);
-    this.needs.report({
+    this.dependencies.report({
       point: IAPMToolPointName.LORQ_USED_MODULE,
-      appid: this.needs.appId,
+      appid: this.dependencies.appId,
       module: moduleName,
       page: filePath,
     });

@@ -15,7 +15,7 @@ import { PackageTree } from './package-tree';
 
 const REFRESH_PERIOD_MS = 1_800_000;
 
-export interface PreloadNeeds {
+export interface PreloadDependencies {
   /** Root of the local packages. */
   dest: string;
   /** Where the service lists the modules. */
@@ -43,10 +43,10 @@ export class PreloadHelper {
   private installController: AbortController | undefined;
   private notifyRefresh: (() => void) | undefined;
 
-  constructor(private readonly needs: PreloadNeeds) {
-    this.tree = new PackageTree(needs.dest);
-    this.prefixPath = join(needs.dest, 'prefix.json');
-    this.fileList = needs.fileList ?? getModuleLRUCache();
+  constructor(private readonly dependencies: PreloadDependencies) {
+    this.tree = new PackageTree(dependencies.dest);
+    this.prefixPath = join(dependencies.dest, 'prefix.json');
+    this.fileList = dependencies.fileList ?? getModuleLRUCache();
   }
 
   /** Drops expired versions, then looks at what is left; once a run. */
@@ -100,7 +100,7 @@ export class PreloadHelper {
   }
 
   private async fetchList(): Promise<LorqListResponse | null> {
-    const { appId, dest, listUrl, request } = this.needs;
+    const { appId, dest, listUrl, request } = this.dependencies;
     LorqLog.info(`------ 开始请求Lorq服务, 请求地址：${listUrl} ------`);
     try {
       const query = new URLSearchParams({ appId, osType: 'android' });
@@ -151,7 +151,7 @@ export class PreloadHelper {
     const controller = new AbortController();
     this.installController = controller;
     try {
-      await this.needs.install(packages, controller);
+      await this.dependencies.install(packages, controller);
       LorqLog.info('Lorq下载子任务执行完毕，开始写入本地文件');
       return true;
     } catch (error) {
@@ -163,7 +163,7 @@ export class PreloadHelper {
   }
 
   private tasksOf(answer: LorqListResponse): ModulePackage[] {
-    const { dest, disabledModules, listUrl } = this.needs;
+    const { dest, disabledModules, listUrl } = this.dependencies;
     const disabledNames = disabledModules();
     // Over plain http an attacker could send other scripts, which would run in the service's pages.
     const toHttps = (url: string) => (listUrl.startsWith('https:') ? url.replace(/^http:/, 'https:') : url);
@@ -211,7 +211,7 @@ export class PreloadHelper {
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException;
       if (code === 'EACCES' || code === 'EPERM') {
-        LorqLog.error(`${this.needs.dest} 暂无写入权限, 检查当前用户是否为管理员权限`);
+        LorqLog.error(`${this.dependencies.dest} 暂无写入权限, 检查当前用户是否为管理员权限`);
       }
       console.log(`写入prefix.json错误详情:  ${JSON.stringify(error)}`);
     }

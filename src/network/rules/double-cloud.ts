@@ -33,7 +33,7 @@ interface RulesAnswer {
 /** What a go-to-class call brings: [asking window, options], or the ids themselves. */
 export type CourseOptions = unknown[] | { lessonId: string | number; courseId: string | number };
 
-export interface DoubleCloudNeeds {
+export interface DoubleCloudDependencies {
   store: RuleStore;
   file: RulesFile;
   request(url: string, fields?: Fields): Promise<unknown>;
@@ -50,13 +50,13 @@ export class DoubleCloudRules {
   private lastBeforeClassStart = Number.NEGATIVE_INFINITY;
   private lastCourseStart = Number.NEGATIVE_INFINITY;
 
-  constructor(private readonly needs: DoubleCloudNeeds) {}
+  constructor(private readonly dependencies: DoubleCloudDependencies) {}
 
   async initLocalRules(): Promise<unknown> {
     try {
       const rules = toRuleSetList({});
       this.storeRules(rules);
-      if (this.needs.isOffline()) return rules;
+      if (this.dependencies.isOffline()) return rules;
       return await this.getBeforeClassRules();
     } catch (error) {
       APPInitLog.error('initLocalRules error', messageOf(error));
@@ -71,7 +71,7 @@ export class DoubleCloudRules {
     } catch (error) {
       APPInitLog.error('updateBeforeClassRules error', messageOf(error));
     }
-    this.lastUpdateEnd = this.needs.now();
+    this.lastUpdateEnd = this.dependencies.now();
     DoubleCloudLog.info('更新课前规则');
   }
 
@@ -80,8 +80,8 @@ export class DoubleCloudRules {
     const url = this.getRequestURL(CourseStatus.Front);
     DoubleCloudLog.info('获取课前规则_url:', url);
     if (this.isWithin(MIN_TIME_INTERVAL, this.lastBeforeClassStart)) return undefined;
-    this.lastBeforeClassStart = this.needs.now();
-    const { uid } = this.needs.readAppInfo();
+    this.lastBeforeClassStart = this.dependencies.now();
+    const { uid } = this.dependencies.readAppInfo();
     const answer = await this.doubleCouldRequest(url, Number(uid) ? { uid: String(uid) } : undefined);
     if (answer.errNo !== 0) {
       DoubleCloudLog.error('获取课前规则_失败_res:', JSON.stringify(answer));
@@ -102,7 +102,7 @@ export class DoubleCloudRules {
       DoubleCloudLog.info('MIN_TIME_INTERVAL return');
       return undefined;
     }
-    this.lastCourseStart = this.needs.now();
+    this.lastCourseStart = this.dependencies.now();
     const ids = courseIdsOf(options);
     if (!ids) return true;
     const fields = this.createCourseFields(ids);
@@ -142,7 +142,7 @@ export class DoubleCloudRules {
   }
 
   getAllRules(): CloudRuleSet[] {
-    return JSON.parse(this.needs.store.read() ?? '[]');
+    return JSON.parse(this.dependencies.store.read() ?? '[]');
   }
 
   getRequestURL(type: CourseStatus): string {
@@ -152,7 +152,7 @@ export class DoubleCloudRules {
   }
 
   async doubleCouldRequest(url: string, fields?: Fields): Promise<RulesAnswer> {
-    return (await this.needs.request(url, fields)) as RulesAnswer;
+    return (await this.dependencies.request(url, fields)) as RulesAnswer;
   }
 
   /** Nothing if only the host of the rules is down. Fails without a network. */
@@ -160,23 +160,23 @@ export class DoubleCloudRules {
     try {
       return await this.doubleCouldRequest(url, fields);
     } catch (error) {
-      if (await this.needs.hasNetwork()) return null;
+      if (await this.dependencies.hasNetwork()) return null;
       throw error;
     }
   }
 
   /** A clock that was set back must not keep the student out of the class until it has caught up. */
   private isWithin(intervalMs: number, startTime: number): boolean {
-    const elapsedMs = this.needs.now() - startTime;
+    const elapsedMs = this.dependencies.now() - startTime;
     return elapsedMs >= 0 && elapsedMs < intervalMs;
   }
 
   private createCourseFields(ids: { lessonId: string | number; courseId: string | number }): Fields {
-    const { uid = '', version = '', versionCode = '', appId = '' } = this.needs.readAppInfo();
+    const { uid = '', version = '', versionCode = '', appId = '' } = this.dependencies.readAppInfo();
     const { lessonId, courseId } = ids;
     // The service spells the platform's field so.
     const fields = { lessonId, courseId, uid, version, versionCode, appId, platfromId: '1' };
-    const texts = Object.entries({ ...fields, timeStamp: this.needs.now() }).map(([name, value]) => [
+    const texts = Object.entries({ ...fields, timeStamp: this.dependencies.now() }).map(([name, value]) => [
       name,
       String(value),
     ]);
@@ -184,12 +184,12 @@ export class DoubleCloudRules {
   }
 
   private storeRules(rules: CloudRuleSet[]): void {
-    this.needs.store.write(JSON.stringify(rules));
+    this.dependencies.store.write(JSON.stringify(rules));
   }
 
   /** Not awaited, because a slow disk would keep the student out of class. */
   private writeFile(data: CloudRuleSet, type: CloudRulesTmpKey, failureText: string): void {
-    this.needs.file
+    this.dependencies.file
       .wirteRulesFile(data, type)
       .catch(error => DoubleCloudLog.error(failureText, messageOf(error)));
   }

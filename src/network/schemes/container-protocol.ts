@@ -26,7 +26,7 @@ const PATH_KEYS = [
 
 type Params = Record<string, unknown>;
 
-export interface ContainerProtocolNeeds {
+export interface ContainerProtocolDependencies {
   convert: ProtocolConvert;
   readSwitch(): unknown;
   report(point: Params): void;
@@ -37,32 +37,32 @@ export class ContainerProtocol {
   private _isGray: unknown;
   private _count = { query_root_count: 0, resp_succ_count: 0 };
 
-  constructor(private readonly needs: ContainerProtocolNeeds) {}
+  constructor(private readonly dependencies: ContainerProtocolDependencies) {}
 
   /** A class begins. */
   _bootstrap(): void {
-    this._isGray = this.needs.readSwitch();
+    this._isGray = this.dependencies.readSwitch();
     MainLog.info(`自定义协议改造：${this._isGray ? '打开' : '关闭'}`);
     this.resetCount();
   }
 
   /** A class has ended. */
   _stop(): void {
-    this.needs.convert._stop();
+    this.dependencies.convert._stop();
     if (this._count.query_root_count > 0 || this._count.resp_succ_count > 0)
       this.report({ error: 0, ...this._count });
     this.resetCount();
   }
 
   _initProtocol(): void {
-    this.needs.intercept(qelliveprotocol, url => this.findFile(url.split('?', 1)[0]!));
+    this.dependencies.intercept(qelliveprotocol, url => this.findFile(url.split('?', 1)[0]!));
   }
 
   /** The address to load a container's view with, and what to add to its query. */
   _queryContainerUrl(originUrl: string, sourceType: unknown): { url: string; query: Params } {
     if (/^https?:\/\//i.test(originUrl) || !sourceType) return { url: originUrl, query: {} };
     if (!this._isGray) return { url: originUrl, query: { isCloseFileProtocol: 0 } };
-    const url = this.needs.convert._localFile2ProtocolUrl(originUrl, qelliveprotocol);
+    const url = this.dependencies.convert._localFile2ProtocolUrl(originUrl, qelliveprotocol);
     this._count.query_root_count += 1;
     MainLog.debug(`_queryContainerUrl ${url}`);
     return { url, query: { isCloseFileProtocol: 1 } };
@@ -78,7 +78,7 @@ export class ContainerProtocol {
 
   private formatPath(value: unknown): unknown {
     if (typeof value !== 'string') return value;
-    const { convert } = this.needs;
+    const { convert } = this.dependencies;
     if (this._isGray) return convert._convert2protocolWithDiskFlag(value, qelliveprotocol);
     return value.startsWith('file:/') || classifyAddress(value) === 'page'
       ? value
@@ -86,7 +86,7 @@ export class ContainerProtocol {
   }
 
   private findFile(url: string): { path: string } {
-    const path = this.needs.convert._protocolUrl2LocalFile(url, qelliveprotocol);
+    const path = this.dependencies.convert._protocolUrl2LocalFile(url, qelliveprotocol);
     inBackground('container file report', this.countAnswer(url, path));
     return { path };
   }
@@ -99,7 +99,7 @@ export class ContainerProtocol {
   }
 
   private report(fields: Params): void {
-    this.needs.report({ point: IAPMToolPointName.CONTAINER_FILE_PROTOCOL, ...fields });
+    this.dependencies.report({ point: IAPMToolPointName.CONTAINER_FILE_PROTOCOL, ...fields });
   }
 
   private resetCount(): void {

@@ -49,12 +49,12 @@ export function makeOutbox(
   type Message = { kind: string; body: string[]; pieces: string[]; sentCount: number; next: Message | null };
   let firstMessage: Message | null = null;
   let lastMessage: Message | null = null;
-  let untakenCount = 0;
+  let unacknowledgedCount = 0;
   const send = (isFlush: boolean) => {
-    while (firstMessage && (isFlush || untakenCount < piecesAtOnce)) {
+    while (firstMessage && (isFlush || unacknowledgedCount < piecesAtOnce)) {
       const { pieces, sentCount } = firstMessage;
       firstMessage.sentCount += 1;
-      if (firstMessage.sentCount < pieces.length) untakenCount += 1;
+      if (firstMessage.sentCount < pieces.length) unacknowledgedCount += 1;
       else firstMessage = firstMessage.next;
       sendToShell(pieces[sentCount]!);
     }
@@ -94,7 +94,7 @@ export function makeOutbox(
     },
     flush: () => send(true),
     onPieceTaken() {
-      untakenCount -= 1;
+      unacknowledgedCount -= 1;
       send(false);
     },
   };

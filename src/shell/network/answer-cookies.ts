@@ -10,7 +10,7 @@ export class AnswerCookies {
    */
   private readonly pendingWrites = { ofService: Promise.resolve(), ofOthers: Promise.resolve() };
 
-  constructor(private readonly parts: Pick<InterceptionParts, 'hooks' | 'cookies' | 'isOwnPage'>) {}
+  constructor(private readonly parts: Pick<InterceptionParts, 'hooks' | 'cookies' | 'isTrustedUrl'>) {}
 
   /** Settles when the cookies that a request to this address may need are stored. */
   whenStored(url: string): Promise<void> {
@@ -40,7 +40,7 @@ export class AnswerCookies {
   }
 
   private kindOf(url: string): 'ofService' | 'ofOthers' {
-    return this.parts.isOwnPage(url) ? 'ofService' : 'ofOthers';
+    return this.parts.isTrustedUrl(url) ? 'ofService' : 'ofOthers';
   }
 }
 

@@ -34,7 +34,7 @@ export class CookieStore implements Cookies {
   private browser: EngineSession | null = null;
   private pendingFlush: Promise<void> | null = null;
 
-  constructor(private readonly isOwnPage: (url: string) => boolean = () => false) {}
+  constructor(private readonly isTrustedUrl: (url: string) => boolean = () => false) {}
 
   attach(browser: EngineSession): void {
     this.browser = browser;
@@ -46,7 +46,7 @@ export class CookieStore implements Cookies {
    * service uses https.
    */
   private isForgeable(url: string): boolean {
-    return !this.isOwnPage(url) && this.isOwnPage(url.replace(/^http:/, 'https:'));
+    return !this.isTrustedUrl(url) && this.isTrustedUrl(url.replace(/^http:/, 'https:'));
   }
 
   /** Deletes the cookies from such addresses. They may sign the student in as somebody else, or keep him out. */
@@ -137,7 +137,7 @@ export class CookieStore implements Cookies {
     const storedCookies = onlyUpdate ? await this.get({}) : [];
     const cookies = lines
       .slice(-MAX_COOKIES_PER_SITE)
-      .flatMap(line => parseCookieLine(decodeUtf8(line), url, this.isOwnPage(url), sentAt) ?? [])
+      .flatMap(line => parseCookieLine(decodeUtf8(line), url, this.isTrustedUrl(url), sentAt) ?? [])
       .filter(
         ({ name, value }) =>
           !onlyUpdate || storedCookies.some(cookie => cookie.name === name && cookie.value === value),

@@ -19,7 +19,7 @@ const PIECE_SIZE = 256 * 1024;
 /** Decides what becomes of a document that a server has sent: it is shown in a frame, saved, or leads elsewhere. */
 export class DocumentAnswers {
   constructor(
-    private readonly parts: Pick<InterceptionParts, 'map' | 'finder' | 'navigate' | 'isOwnPage'>,
+    private readonly parts: Pick<InterceptionParts, 'map' | 'finder' | 'navigate' | 'isTrustedUrl'>,
     private readonly requests: OpenRequests,
   ) {}
 
@@ -31,7 +31,7 @@ export class DocumentAnswers {
     if (
       redirectTarget &&
       openRequest &&
-      !this.parts.isOwnPage(openRequest.details.url.replace(/^http:/, 'https:'))
+      !this.parts.isTrustedUrl(openRequest.details.url.replace(/^http:/, 'https:'))
     )
       openRequest.redirectingUrl = openRequest.details.url;
     // The engine crashes when a document is redirected to a scheme that it blocks.
@@ -49,7 +49,7 @@ export class DocumentAnswers {
     }
     // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
     const urlsAround = openRequest?.details.frame?.urlsAround ?? [];
-    const strangerUrls = urlsAround.filter(url => showsPage(url) && !this.parts.isOwnPage(url));
+    const strangerUrls = urlsAround.filter(url => showsPage(url) && !this.parts.isTrustedUrl(url));
     const mayBeFramed = allowsFramingBy(responseHeaders, event.request.url, strangerUrls);
     if (forbidsFraming(responseHeaders) && mayBeFramed && !isSaved && !redirectTarget && status >= 200)
       return this.answerFrameable(session, event);
@@ -79,7 +79,7 @@ export class DocumentAnswers {
     const isNested = details?.resourceType === 'subFrame';
     // The host page needs all permissions, because frames can't have one that the page around them lacks.
     const isHostPage = new URL(request.url).hostname === HOST_PAGE_HOSTNAME;
-    if (isNested || isHostPage || this.parts.isOwnPage(url)) return responseHeaders;
+    if (isNested || isHostPage || this.parts.isTrustedUrl(url)) return responseHeaders;
     // The engine reads all lines as one, and ignores it if any of them is invalid.
     const otherHeaders = responseHeaders.filter(h => h.name.toLowerCase() !== 'permissions-policy');
     return [...otherHeaders, { name: 'permissions-policy', value: STRANGERS_POLICY }];
@@ -89,7 +89,7 @@ export class DocumentAnswers {
   private async answerFrameable(session: EngineSession, event: PausedRequest): Promise<Decision> {
     const { requestId, responseStatusCode: responseCode = 200 } = event;
     const details = this.requests.of(event)?.details;
-    const isStrangersFrame = details?.resourceType === 'subFrame' && !this.parts.isOwnPage(details.url);
+    const isStrangersFrame = details?.resourceType === 'subFrame' && !this.parts.isTrustedUrl(details.url);
     const body = await readBody(
       session,
       requestId,

@@ -30,7 +30,7 @@ export interface InterceptionParts {
   reservedHandlers: ReadonlyMap<string, ReservedHandler>;
   /** Loads such an address in a frame; the engine itself cannot navigate there. */
   navigate(session: EngineSession, frameId: string, address: string): void;
-  isOwnPage(url: string): boolean;
+  isTrustedUrl(url: string): boolean;
   onCertificateRefused(details: RequestDetails, error: string): void;
 }
 
@@ -184,7 +184,7 @@ export class Interception {
     const isDocument = event.resourceType === 'Document';
     const documentUrl = isDocument ? this.parts.map.fromEngine(request.url) : undefined;
     const details = this.reader.read(event, session, documentUrl);
-    if (isDocument && !this.parts.isOwnPage(details.url)) this.requestsWhileLeaving.watch();
+    if (isDocument && !this.parts.isTrustedUrl(details.url)) this.requestsWhileLeaving.watch();
     const move = this.movedRequests.takeMove(details, event.networkId ?? event.redirectedRequestId ?? '');
     // The engine leaves out the cookies of a moved request, and the client adds them.
     const hasCookies = Boolean(move ?? request.headers.Cookie);
@@ -255,7 +255,7 @@ export class Interception {
     // ("sandbox"). The referrer is right, but some pages hide it. Then the address does for calls to the page's own server.
     const pageUrl = referrer || (frame?.isMainFrame && !isOfWorker ? frame.url : '');
     const origin = URL.canParse(pageUrl) ? new URL(pageUrl).origin : 'null';
-    const isBetweenStrangers = referrer !== '' && ![referrer, url].some(this.parts.isOwnPage);
+    const isBetweenStrangers = referrer !== '' && ![referrer, url].some(this.parts.isTrustedUrl);
     const isExpected = origin === new URL(url).origin || isBetweenStrangers;
     return isExpected && origin !== 'null' ? { Origin: origin } : undefined;
   }
@@ -308,7 +308,7 @@ export class Interception {
   private onPasswordWanted(session: EngineSession, event: Protocol.Fetch.AuthRequiredEvent): void {
     const { url, frame } = this.reader.read(event, session);
     const urls = [url, frame?.url ?? '', ...(frame?.urlsAround ?? [])].filter(Boolean);
-    const isAllowed = event.authChallenge.source === 'Proxy' || urls.every(this.parts.isOwnPage);
+    const isAllowed = event.authChallenge.source === 'Proxy' || urls.every(this.parts.isTrustedUrl);
     const response = isAllowed ? 'Default' : 'CancelAuth';
     // The page may have given the request up meanwhile.
     session

@@ -27,7 +27,7 @@ export async function resolvesNearby(address: string | URL, lookUpHost = lookUp)
 }
 
 /** For the client's own requests, which look the same name up in any case. */
-export const lookUpAtOnce = (host: string): Promise<LookupAddress[]> =>
+export const lookUpWithSystem = (host: string): Promise<LookupAddress[]> =>
   lookup(host, { all: true }).catch(() => []);
 
 const pendingLookups = new Map<string, Promise<LookupAddress[]>>();
@@ -77,7 +77,7 @@ let lastLookup: Promise<unknown> = Promise.resolve();
  * wait for the names of a page, whose servers may never answer.
  */
 function lookUpInTurn(host: string): Promise<LookupAddress[]> {
-  const nextLookup = lastLookup.then(() => lookUpAtOnce(host));
+  const nextLookup = lastLookup.then(() => lookUpWithSystem(host));
   lastLookup = nextLookup;
   return nextLookup;
 }

@@ -27,7 +27,7 @@ export interface NetworkOwner {
 /** Everything between the client's pages, its main process and the world. */
 export class ShellNetwork implements Network {
   readonly hooks = new HookChain();
-  readonly cookies = new CookieStore(url => this.isOwnPage(url));
+  readonly cookies = new CookieStore(url => this.isTrustedUrl(url));
   readonly schemes: SchemeHandlers;
   private readonly files = new AllowedFiles();
   private readonly sessions = new OpenSessions();
@@ -110,7 +110,7 @@ export class ShellNetwork implements Network {
       reservedHandlers: this.reservedHandlers,
       bodyUrlOf: address => this.schemeServer.bodyUrlOf(address),
       navigate: (session, frameId, address) => navigation.navigate(session, frameId, address),
-      isOwnPage: url => this.isOwnPage(url),
+      isTrustedUrl: url => this.isTrustedUrl(url),
       onCertificateRefused: (details, error) => this.owner.onCertificateRefused(details, error),
     });
     engine.onSession(session => interception.follow(session));
@@ -132,7 +132,7 @@ export class ShellNetwork implements Network {
     if (pages.storageOf) this.map.storageKeyOf = pages.storageOf;
   }
 
-  isOwnPage(url: string): boolean {
+  isTrustedUrl(url: string): boolean {
     return this.ownPages.includes(url);
   }
 

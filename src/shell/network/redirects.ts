@@ -1,5 +1,5 @@
 /** Redirects that the client follows by itself: those of its own requests, and those of downloads. */
-import { isNearby, lookUpAtOnce, resolvesNearby } from './nearby-hosts';
+import { isNearby, lookUpWithSystem, resolvesNearby } from './nearby-hosts';
 
 const REDIRECT_STATUSES = [301, 302, 303, 307, 308];
 
@@ -24,6 +24,6 @@ export async function redirectsNearby(from: string, to: string): Promise<boolean
   if (isNearby(from)) return false;
   const needsLookup = to.startsWith('http:') && !isNearby(to);
   return needsLookup
-    ? (await resolvesNearby(to, lookUpAtOnce)) && !(await resolvesNearby(from, lookUpAtOnce))
+    ? (await resolvesNearby(to, lookUpWithSystem)) && !(await resolvesNearby(from, lookUpWithSystem))
     : isNearby(to);
 }

@@ -24,7 +24,7 @@ export class RequestReader {
   private readonly workerStarts = new WeakMap<EngineSession, number>();
 
   constructor(
-    private readonly parts: Pick<InterceptionParts, 'map' | 'finder' | 'isOwnPage'>,
+    private readonly parts: Pick<InterceptionParts, 'map' | 'finder' | 'isTrustedUrl'>,
     private readonly requests: OpenRequests,
   ) {}
 
@@ -68,23 +68,23 @@ export class RequestReader {
     const fromEngine = (address: string) => this.parts.map.fromEngine(address);
     const { frames } = this.parts.finder;
     const isDocument = event.resourceType === 'Document';
-    const leftUrls = isOfShownPage(event)
+    const formerUrls = isOfShownPage(event)
       ? frames.findFormerUrlsForRequest(event.frameId, event.networkId)
       : frames.findFormerUrls(event.frameId, this.workerStarts.get(session));
     // Until the engine announces a frame's next page, a request may come from either of the two. If one is a stranger's, it
     // counts as the sender, and the other as a page around it. Only links are sure to be the shown page's.
     const isLink = isDocument && event.request.method === 'GET';
     const nextUrl = isLink ? '' : frames.nextUrlIn(event.frameId);
-    const isNextStrangers = showsPage(nextUrl) && !this.parts.isOwnPage(nextUrl);
+    const isNextPageForeign = showsPage(nextUrl) && !this.parts.isTrustedUrl(nextUrl);
     const shownUrl = fromEngine(frame.url);
-    const [senderUrl, otherUrl] = isNextStrangers ? [nextUrl, shownUrl] : [shownUrl, nextUrl];
+    const [senderUrl, otherUrl] = isNextPageForeign ? [nextUrl, shownUrl] : [shownUrl, nextUrl];
     // A redirect within the service doesn't change who navigates the frame.
     const openRequest = isDocument ? this.requests.of(event) : undefined;
     const initiatorUrl = openRequest?.redirectingUrl ?? openRequest?.details.frame?.url;
     return {
       ...frame,
       url: initiatorUrl ?? senderUrl,
-      urlsAround: [otherUrl, ...frame.urlsAround, ...leftUrls].filter(Boolean).map(fromEngine),
+      urlsAround: [otherUrl, ...frame.urlsAround, ...formerUrls].filter(Boolean).map(fromEngine),
     };
   }
 }

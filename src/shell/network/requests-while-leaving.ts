@@ -25,7 +25,7 @@ export class RequestsWhileLeaving {
   private isWatching = false;
 
   constructor(
-    private readonly parts: Pick<InterceptionParts, 'browser' | 'finder' | 'bodyUrlOf' | 'isOwnPage'>,
+    private readonly parts: Pick<InterceptionParts, 'browser' | 'finder' | 'bodyUrlOf' | 'isTrustedUrl'>,
     private readonly reader: RequestReader,
     private readonly requests: OpenRequests,
     private readonly decide: (
@@ -63,7 +63,7 @@ export class RequestsWhileLeaving {
 
   /** The sender, if a stranger's page has a hand in the request. */
   private findStranger(event: PausedRequest): Sender | undefined {
-    const { finder, isOwnPage } = this.parts;
+    const { finder, isTrustedUrl } = this.parts;
     const session = finder.frames.sessionOf(event.frameId);
     if (!session || event.resourceType === 'Document') return undefined;
     // If the page's own session hasn't decided about the request, the page has left the frame, or shares the process of the
@@ -73,7 +73,7 @@ export class RequestsWhileLeaving {
     const openRequest = this.requests.of(event);
     const frame = openRequest ? openRequest.details.frame : this.reader.senderOf(request, session);
     // Each sender is kept for long, and would keep its page's whole window in memory.
-    return frame && !pageUrlsOf(frame).every(isOwnPage)
+    return frame && !pageUrlsOf(frame).every(isTrustedUrl)
       ? { session, requester: { page: null, frame } }
       : undefined;
   }

@@ -1,5 +1,5 @@
 /** As many as a browser keeps. A page can add more without end. */
-const MOST_ADDRESSES = 50;
+const MAX_ADDRESSES = 50;
 
 /** The engine keeps one history for all frames of a window, so each page keeps its own. */
 export class PageHistory {
@@ -27,6 +27,6 @@ export class PageHistory {
     if (isReplacement) this.addresses.pop();
     this.shouldReplace = false;
     this.addresses.push(url);
-    if (this.addresses.length > MOST_ADDRESSES) this.addresses.shift();
+    if (this.addresses.length > MAX_ADDRESSES) this.addresses.shift();
   }
 }

@@ -75,7 +75,7 @@ export class ShellPort implements LinkOwner {
 
   /** A stranger's page may call nothing. So it needs no long messages, which could fill the shell's memory. */
   getMaxMessageLength(frameId: string): number {
-    return this.surroundings.isOwnPage(this.urlOfFrame(frameId))
+    return this.surroundings.isTrustedUrl(this.urlOfFrame(frameId))
       ? Number.POSITIVE_INFINITY
       : STRANGERS_MAX_LENGTH;
   }
@@ -87,7 +87,7 @@ export class ShellPort implements LinkOwner {
   push(channel: string, args: Transferable[]): void {
     const url = this.urlOfFrame(this.page.session?.target.id ?? '');
     // An empty page is allowed, too: only the client itself loads something into it.
-    if (url === '' || this.surroundings.isOwnPage(url)) this.link?.push(channel, args);
+    if (url === '' || this.surroundings.isTrustedUrl(url)) this.link?.push(channel, args);
   }
 
   setWaitingForDocument(isWaitingForDocument: boolean): void {
@@ -105,7 +105,7 @@ export class ShellPort implements LinkOwner {
   receiveLastWord({ secret, text, isRootFrame }: LastWord, origin: string, rootFrameId: string): void {
     const url = addressMap.fromEngine(`${origin}/`);
     // A stranger's page may call nothing, and could fill the shell's memory with keys of any length.
-    if (secret !== this.secret || !this.surroundings.isOwnPage(url)) return;
+    if (secret !== this.secret || !this.surroundings.isTrustedUrl(url)) return;
     const { kind, key, channel, values: args } = readMessage(text);
     // Nested frames know the secret, too, and could pass for the page around them.
     const isMainFrame = isRootFrame && this.surroundings.frames.hasShown(rootFrameId, origin);
@@ -122,7 +122,7 @@ export class ShellPort implements LinkOwner {
     const { key, channel, args } = message;
     if (this.lastWords.has(key)) return;
     // Strangers may call nothing, and could fill the shell's memory with keys.
-    if (key.startsWith(LAST_WORD_PREFIX) && this.surroundings.isOwnPage(message.frame.url))
+    if (key.startsWith(LAST_WORD_PREFIX) && this.surroundings.isTrustedUrl(message.frame.url))
       this.lastWords.add(key);
     const event = this.eventOf(message);
     if (message.kind === 'send') this.surroundings.messages.emit(event, channel, args);

@@ -23,7 +23,7 @@ import type {
 } from '../types';
 import type { BlockingAnswers } from './blocking-answers';
 import { DevTools } from './dev-tools';
-import { NewsLimit } from './news-limit';
+import { MessageLimit } from './message-limit';
 import { PageLoading } from './page-loading';
 import { ShellPort } from './page-port';
 import { isTrueInPage, PageScripts, WAS_CLICKED_EXPRESSION } from './page-scripts';
@@ -63,7 +63,7 @@ export interface PageSurroundings {
   endDialogs(page: ShellPage): void;
   getBrowser(): EngineSession;
   windowOf(page: ShellPage): Window | null;
-  isOwnPage(url: string): boolean;
+  isTrustedUrl(url: string): boolean;
   /** Whether this is neither a stranger's page nor courseware. */
   isOfService(page: Pick<ShellPage, 'url' | 'kind'>): boolean;
   /** Finds the page's frame. A view that is in no window yet has its frame in some window, out of sight. */
@@ -103,7 +103,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   private readonly nestedSessions = new Set<EngineSession>();
   readonly scripts: PageScripts;
   readonly port: ShellPort;
-  readonly newsLimit = new NewsLimit(session => this.endUntrusted(session));
+  readonly newsLimit = new MessageLimit(session => this.endUntrusted(session));
   readonly pulse = new Pulse(this);
   private readonly devTools: DevTools;
   private readonly loading: PageLoading;
@@ -195,7 +195,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   async executeJavaScript<T = Transferable>(code: string, userGesture = false): Promise<T> {
     this.checkAlive();
     // With a user's gesture a stranger's page could fill the screen by itself.
-    return this.scripts.run(code, userGesture && this.surroundings.isOwnPage(this.url));
+    return this.scripts.run(code, userGesture && this.surroundings.isTrustedUrl(this.url));
   }
 
   insertCSS(css: string): Promise<string> {

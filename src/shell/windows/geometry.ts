@@ -10,11 +10,11 @@ export interface SizeLimits {
  * Pixels. No screen is larger. Much larger numbers crash the engine with all its windows, and pages may pass any
  * number.
  */
-const LONGEST_SIDE = 8192;
+const MAX_SIDE = 8192;
 
 /** A length or place that the engine can take; what is no number counts as 0. */
 export const clampPixels = (pixels: number): number =>
-  Math.round(Math.min(Math.max(Number(pixels) || 0, -LONGEST_SIDE), LONGEST_SIDE));
+  Math.round(Math.min(Math.max(Number(pixels) || 0, -MAX_SIDE), MAX_SIDE));
 
 const clampLength = (value: number, min: number, max: number): number =>
   clampPixels(Math.max(min, max > 0 ? Math.min(value, max) : value));

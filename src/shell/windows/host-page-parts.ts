@@ -41,7 +41,7 @@ export function keepKeyboardWithPage(focusPage: () => void): void {
  */
 export function makeMessageLimit(onExceeded: (pageId: number, origin: string) => void) {
   /** From a page that sends more, the browser hardly gets to anything else, and all windows wait. */
-  const MOST_MESSAGES = 5000;
+  const MAX_MESSAGES = 5000;
   /**
    * How many messages each page and its frames have sent. One is forgotten in each millisecond: from a page that
    * never stops sending, a busy computer gets more than these 1000 a second, but fewer than 5000.
@@ -54,27 +54,27 @@ export function makeMessageLimit(onExceeded: (pageId: number, origin: string) =>
     if (elapsedMs > 1000) {
       forgottenAt += elapsedMs;
       for (const [senderId, count] of counts)
-        counts.set(senderId, Math.max(0, Math.min(count, MOST_MESSAGES) - elapsedMs));
+        counts.set(senderId, Math.max(0, Math.min(count, MAX_MESSAGES) - elapsedMs));
     }
     const count = (counts.get(pageId) ?? 0) + 1;
     counts.set(pageId, count);
-    if (count === MOST_MESSAGES) onExceeded(pageId, origin);
-    return count >= MOST_MESSAGES;
+    if (count === MAX_MESSAGES) onExceeded(pageId, origin);
+    return count >= MAX_MESSAGES;
   };
 }
 
 /** Returns a function that marks the student as typing for so many milliseconds. */
-export function makeTypingMark(typingKey: string, parkedArea: HTMLElement) {
+export function makeTypingMark(typingFrameName: string, parkedArea: HTMLElement) {
   /** An empty frame, which has its name only while the student is typing. */
   const markFrame = document.createElement('iframe');
-  markFrame.name = typingKey;
+  markFrame.name = typingFrameName;
   let timer = 0;
 
   return function setTyping(durationMs: number): void {
     window.clearTimeout(timer);
     if (durationMs > 0) timer = window.setTimeout(setTyping, durationMs, 0);
     if (durationMs > 0 && !markFrame.parentElement) parkedArea.append(markFrame);
-    if (markFrame.contentWindow) markFrame.contentWindow.name = durationMs > 0 ? typingKey : '';
+    if (markFrame.contentWindow) markFrame.contentWindow.name = durationMs > 0 ? typingFrameName : '';
   };
 }
 

@@ -19,7 +19,7 @@ const createOpenWindowScript = (address: string) =>
 const FIRST_OPEN_LIMIT_MS = 10_000;
 
 const ENDING_LIMIT_MS = 500;
-const MOST_CRASHES = 5;
+const MAX_CRASHES = 5;
 
 /**
  * The engine's windows. The browser brings one along and ends with its last one, so one is always kept: the next window
@@ -141,7 +141,7 @@ export class HostPool {
     // Some virus scanners end each process that shows pages. The client would run unseen, and keep later starts away.
     host.on('crashed', () => {
       // While one window works, the browser stays: a class may be going on there.
-      if ([...this.hosts].every(({ recentCrashCount }) => recentCrashCount >= MOST_CRASHES))
+      if ([...this.hosts].every(({ recentCrashCount }) => recentCrashCount >= MAX_CRASHES))
         this.engine.kill();
     });
     host.on('closed', () => {

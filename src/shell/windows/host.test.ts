@@ -8,7 +8,7 @@ type Listener = (event: object) => void;
 const headlessEngine = { hostAddress: 'http://host/', whenX11Ready: Promise.resolve(null), isHeadless: true };
 
 /** An engine window whose host page has a frame ready for each page that takes one. */
-function createFakeWindow(isThereBefore: boolean) {
+function createFakeWindow(isPageAlreadyLoaded: boolean) {
   const calls: string[] = [];
   const listeners = new Map<string, Listener>();
   let frameCount = 0;
@@ -24,9 +24,9 @@ function createFakeWindow(isThereBefore: boolean) {
     async send(method: string, { expression = '' } = {}) {
       const call = /\.(\w+\(\d*)/.exec(expression)?.[1];
       if (call) calls.push(call);
-      if ((method === 'Page.enable' && !isThereBefore) || /add|renew/.test(expression)) makeFrame();
+      if ((method === 'Page.enable' && !isPageAlreadyLoaded) || /add|renew/.test(expression)) makeFrame();
       if (method !== 'Page.getFrameTree') return {};
-      return { frameTree: { frame: {}, ...(isThereBefore && { childFrames: [{}] }) } };
+      return { frameTree: { frame: {}, ...(isPageAlreadyLoaded && { childFrames: [{}] }) } };
     },
   } as unknown as EngineSession;
   const engine = { ...headlessEngine, browser: session };

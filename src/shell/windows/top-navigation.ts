@@ -16,7 +16,7 @@ export interface TopNavigationOwner {
   readonly frames: OpenFrames;
   pageOfSession(session: EngineSession): ShellPage | undefined;
   findRequester(frameId: string, session: EngineSession): Requester | null;
-  isOwnPage(url: string): boolean;
+  isTrustedUrl(url: string): boolean;
   isCourseware(url: string): boolean;
   isOfService(page: Pick<ShellPage, 'url' | 'kind'>): boolean;
 }
@@ -51,7 +51,7 @@ export class TopNavigation {
         : isTrusted || this.mayNavigateOuterPage(session, url, rootId);
     if (!(await isAllowed)) return;
     const navigatorUrl =
-      pageUrls.find(address => !owner.isOwnPage(addressMap.fromEngine(address))) ?? pageUrls[0] ?? '';
+      pageUrls.find(address => !owner.isTrustedUrl(addressMap.fromEngine(address))) ?? pageUrls[0] ?? '';
     const forget = owner.frames.noteNavigation(rootId, { fromUrl: navigatorUrl, toUrl: url, form });
     await page.loadForFrame(url).finally(forget);
   }
@@ -82,7 +82,7 @@ export class TopNavigation {
     const targetUrl = addressMap.fromEngine(url);
     if (!/^https?:/.test(targetUrl) || owner.isCourseware(targetUrl)) return false;
     if (await isTrueInPage(session, WAS_CLICKED_EXPRESSION)) return true;
-    const leadsBack = owner.isOwnPage(targetUrl) || owner.frames.hasShown(rootId, new URL(url).origin);
+    const leadsBack = owner.isTrustedUrl(targetUrl) || owner.frames.hasShown(rootId, new URL(url).origin);
     // Otherwise the frame could load the home page again and again.
     if (!leadsBack || performance.now() - this.ledBackAt < LEAD_BACK_INTERVAL_MS) return false;
     this.ledBackAt = performance.now();

@@ -9,7 +9,7 @@ import { OpenFrames } from '../network/open-frames';
 import type { PageFinder, Requester, ReservedAnswer, ReservedRequest } from '../network/page-finder';
 import type { SentForm } from '../network/sent-form';
 import { BlockingAnswers } from '../pages/blocking-answers';
-import { MOST_NEWS } from '../pages/news-limit';
+import { MAX_MESSAGES } from '../pages/message-limit';
 import { type PageSurroundings, ShellPage } from '../pages/page';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
@@ -36,14 +36,14 @@ import { ShellView, type ViewOwner } from './view';
 import { ShellWindow, type WindowOwner } from './window';
 
 const PULSE_INTERVAL_MS = 2000;
-const MOST_DIALOGS_IN_A_ROW = 10;
+const MAX_DIALOGS_IN_A_ROW = 10;
 /** A page or nested frame that makes so many attempts in a row is ended. Four a second do no harm, and may go on. */
-const MOST_TOP_NAVIGATIONS = 100;
+const MAX_TOP_NAVIGATIONS = 100;
 
 export interface WindowManagerListener {
   onPageGone(page: Page, details: ProcessGoneDetails): void;
   /** Whether the address is one of the client's own pages. Other pages are sent no messages. */
-  isOwnPage(url: string): boolean;
+  isTrustedUrl(url: string): boolean;
   isCourseware(url: string): boolean;
 }
 
@@ -105,7 +105,7 @@ export class WindowManager
       if (!host) return;
       host.dialogs.noteRefusedNavigation();
       // While a page tries that without a pause, nobody can close the window.
-      this.pageOfSession(session)?.newsLimit.note(session, MOST_NEWS / MOST_TOP_NAVIGATIONS);
+      this.pageOfSession(session)?.newsLimit.note(session, MAX_MESSAGES / MAX_TOP_NAVIGATIONS);
       this.navigateTop(session, session.target.id, url);
     });
     session.on('Page.windowOpen', ({ url, userGesture }) => {
@@ -123,8 +123,8 @@ export class WindowManager
     return this.pool?.hasDialog ?? false;
   }
 
-  isOwnPage(url: string): boolean {
-    return this.listener.isOwnPage(url);
+  isTrustedUrl(url: string): boolean {
+    return this.listener.isTrustedUrl(url);
   }
 
   isCourseware(url: string): boolean {
@@ -151,7 +151,7 @@ export class WindowManager
   private onDialogOpened(host: Host, frameId: string, dialogsInARow: number): void {
     const page = this.seating.pageAround(frameId, this.frames);
     if (!page || page.isDestroyed) host.dialogs.end();
-    if (page && dialogsInARow > MOST_DIALOGS_IN_A_ROW && !this.isOfService(page))
+    if (page && dialogsInARow > MAX_DIALOGS_IN_A_ROW && !this.isOfService(page))
       inBackground(page.endProcess());
   }
 
@@ -349,7 +349,7 @@ export class WindowManager
 
   /** Courseware lies in views. What the client has fetched and shows in a window is a classroom. */
   isOfService({ url, kind }: Pick<ShellPage, 'url' | 'kind'>): boolean {
-    return this.isOwnPage(url) && (kind === 'window' || !this.isCourseware(url));
+    return this.isTrustedUrl(url) && (kind === 'window' || !this.isCourseware(url));
   }
 
   // --- what the network context asks
@@ -394,7 +394,7 @@ export class WindowManager
     await this.windows.find(window => window.page === page)?.holdPicture();
   }
 
-  async answerReserved({ url }: ReservedRequest): Promise<ReservedAnswer> {
+  async answerShellRequest({ url }: ReservedRequest): Promise<ReservedAnswer> {
     const [, kind, key = ''] = url.pathname.split('/');
     if (kind === 'answer') return this.blockingAnswers.take(key);
     if (kind === 'empty') return { headers: { 'content-type': 'text/html' }, body: '<!doctype html>' };

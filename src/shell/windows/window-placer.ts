@@ -31,7 +31,7 @@ const SETTLE_LIMIT_MS = 500;
 /** A page takes the size of its window within this time. */
 const PAGE_RESIZE_MS = 100;
 const MAX_RESTORE_ATTEMPTS = 10;
-const MOST_MISMATCHES = 10;
+const MAX_MISMATCHES = 10;
 /** No screen reaches so far. */
 const BEYOND_SCREENS = { x: -10_000, y: -10_000 };
 /** After so many reports that don't match, the page isn't just slow, and the window is placed again. */
@@ -287,7 +287,7 @@ export class WindowPlacer {
    * of that change only afterwards.
    */
   private async requestReportLater(host: Host): Promise<void> {
-    if (this.mismatchCount >= MOST_MISMATCHES) return;
+    if (this.mismatchCount >= MAX_MISMATCHES) return;
     this.mismatchCount += 1;
     await delay(PAGE_RESIZE_MS * this.mismatchCount);
     if (this.mismatchCount === MISMATCHES_OF_SLOW_PAGE && this.currentGoal?.mode !== 'hidden')

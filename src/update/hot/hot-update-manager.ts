@@ -66,7 +66,7 @@ export interface HotUpdateCheckResponse {
   data: { match?: unknown; updateInfo?: { url?: string } };
 }
 
-export interface HotUpdateNeeds {
+export interface HotUpdateDependencies {
   /** Where the installed client has its archive. */
   resourcesPath: string;
   isDev: boolean;
@@ -80,8 +80,8 @@ export class HotUpdateManager {
   private stage: Stage = { name: 'none' };
   private readonly paths;
 
-  constructor(private readonly needs: HotUpdateNeeds) {
-    this.paths = resourcePaths(needs.resourcesPath);
+  constructor(private readonly dependencies: HotUpdateDependencies) {
+    this.paths = resourcePaths(dependencies.resourcesPath);
   }
 
   get status(): 'none' | 'updating' | 'done' {
@@ -96,10 +96,10 @@ export class HotUpdateManager {
 
   /** At each sign-in, and after a class that an update had to wait for. */
   async toUpdate(): Promise<void> {
-    if (this.needs.isDev || this.stage.name !== 'none') return;
+    if (this.dependencies.isDev || this.stage.name !== 'none') return;
     this.enter({ name: 'asking' });
     // An update that is still staged is put in place first. How it went is known only after that.
-    if (this.needs.isWindows && existsSync(this.paths.staged)) {
+    if (this.dependencies.isWindows && existsSync(this.paths.staged)) {
       if (isStillBaseVersion()) return this.finishStagedUpdate();
       // An installer has brought a newer client since, which the staged update must not replace.
       await this.removeStaged();
@@ -145,7 +145,7 @@ export class HotUpdateManager {
 
   /** Gives up the hot update when an installer was opened, whose newer version it must not replace. */
   async yieldToInstaller(): Promise<void> {
-    if (this.needs.isDev) return;
+    if (this.dependencies.isDev) return;
     const worker = 'worker' in this.stage ? this.stage.worker : undefined;
     this.enter({ name: 'done', isStaged: false });
     if (worker && worker.exitCode === null && worker.signalCode === null) {
@@ -160,7 +160,7 @@ export class HotUpdateManager {
     const { stage } = this;
     if (stage.name === 'none') return;
     if (stage.name === 'done') {
-      if (this.needs.isWindows && stage.isStaged) this.startHelper();
+      if (this.dependencies.isWindows && stage.isStaged) this.startHelper();
       this.log('准备退出应用更新');
       return;
     }
@@ -185,7 +185,7 @@ export class HotUpdateManager {
       result: isSuccess && !hasNoEffect ? 1 : 0,
       isMac: MAC_FLAG,
     });
-    if (this.needs.isWindows) this.childProcessLog(winLogList, Origin.helper);
+    if (this.dependencies.isWindows) this.childProcessLog(winLogList, Origin.helper);
     if (isSuccess) bundleFailures.clear();
     // Without a name the update has ended before there was any bundle.
     if (isSuccess || !fileName) return;
@@ -242,7 +242,7 @@ export class HotUpdateManager {
     this.log('准备子程序运行');
     let worker: ChildProcess;
     try {
-      worker = this.needs.startWorker(url, this.needs.resourcesPath);
+      worker = this.dependencies.startWorker(url, this.dependencies.resourcesPath);
     } catch (error) {
       // The stage stays "asking", so this run of the client doesn't try again.
       this.logProcessError(error);
@@ -278,7 +278,7 @@ export class HotUpdateManager {
   }
 
   private startHelper(): void {
-    const { resourcesPath } = this.needs;
+    const { resourcesPath } = this.dependencies;
     const programPath = this.prepareHelper();
     try {
       const outputDescriptors = [this.paths.helperOutput, this.paths.helperErrors].map(path =>

@@ -36,7 +36,7 @@ export interface HotUpdateChildMessage {
   loggerList: LogEntry[];
 }
 
-export interface WorkerNeeds {
+export interface WorkerDependencies {
   /** The bundle's address. */
   url: string;
   /** The installed client's resources. */
@@ -58,15 +58,15 @@ export class HotUpdateWorker {
   private manifest: Manifest | undefined;
   private isMissing = false;
 
-  constructor(private readonly needs: WorkerNeeds) {
-    this.paths = resourcePaths(needs.folder);
+  constructor(private readonly dependencies: WorkerDependencies) {
+    this.paths = resourcePaths(dependencies.folder);
     this.draftFolder = `${this.paths.staged}.new`;
     this.log = new WorkerLog(this.paths.workerLog);
   }
 
   async run(): Promise<void> {
     await removeIfPossible(this.paths.workerLog, this.log);
-    this.log.info(`isMac:${!this.needs.isWindows}`);
+    this.log.info(`isMac:${!this.dependencies.isWindows}`);
     try {
       await this.update();
       await this.toResult();
@@ -77,7 +77,7 @@ export class HotUpdateWorker {
   }
 
   private async update(): Promise<void> {
-    const { folder, isWindows } = this.needs;
+    const { folder, isWindows } = this.dependencies;
     if (isWindows) await this.accessDir();
     await this.measure('download_time', () => this.downloadFile());
     await this.measure('zip_time', () => this.unZipFile());
@@ -107,7 +107,7 @@ export class HotUpdateWorker {
     // A class may have ended the worker of another user, whose file this one may delete, but not write to.
     await removeIfPossible(this.paths.bundle, this.log);
     try {
-      this.isMissing = !(await downloadBundle(this.needs.url, this.paths.bundle));
+      this.isMissing = !(await downloadBundle(this.dependencies.url, this.paths.bundle));
     } catch (error) {
       await removeIfPossible(this.paths.bundle, this.log);
       const { kind, message } = toTransferError(error);
@@ -135,7 +135,7 @@ export class HotUpdateWorker {
   }
 
   private async diffMd5(): Promise<void> {
-    await diffMd5(join(this.draftFolder, UPDATE_FOLDER), this.log, this.needs.trust, manifest => {
+    await diffMd5(join(this.draftFolder, UPDATE_FOLDER), this.log, this.dependencies.trust, manifest => {
       this.manifest = manifest;
     });
   }
@@ -146,12 +146,12 @@ export class HotUpdateWorker {
     const msg = error?.code;
     const reason = error ? messageOf(error.cause ?? error) : '';
     this.log.info(`更新结果为：${isSuccess ? 'success' : 'error'}, msg: ${msg ?? ''}, error: ${reason}`);
-    await this.needs.sendResult({ msg, isSuccess, ...this.times, loggerList: [...entries] });
+    await this.dependencies.sendResult({ msg, isSuccess, ...this.times, loggerList: [...entries] });
     const result: HotUpdateResult = {
       isSuccess,
       msg,
       appVersionCode: this.manifest?.appVersionCode,
-      fileName: fileNameOf(this.needs.url),
+      fileName: fileNameOf(this.dependencies.url),
       ...(error && isDiskFull(error.cause) && { isDiskFull: true }),
       ...(this.isMissing && { isMissing: true }),
     };

@@ -43,7 +43,7 @@ export interface LiveStreamEvents {
 
 /** Seconds between two requests, on average. Each wait is `WAIT_GROWTH` times as long as the one before. */
 const SHORTEST_WAIT_SECONDS = 1;
-const LONGEST_WAIT_SECONDS = 8;
+const MAX_WAIT_SECONDS = 8;
 const WAIT_GROWTH = 1.3;
 /** A longer "Retry-After" is shortened to this. */
 const MAX_RETRY_AFTER_SECONDS = 60;
@@ -89,7 +89,7 @@ export class LiveStream {
     const delaySeconds =
       this.waitSeconds * (0.5 + Math.random()) + Math.min(retryAfterSeconds, MAX_RETRY_AFTER_SECONDS);
     this.timer = setTimeout(this.connect, delaySeconds * 1000);
-    this.waitSeconds = Math.min(WAIT_GROWTH * this.waitSeconds, LONGEST_WAIT_SECONDS);
+    this.waitSeconds = Math.min(WAIT_GROWTH * this.waitSeconds, MAX_WAIT_SECONDS);
   }
 
   private handleLoss(loss: Loss, secondsPlayed: number): void {

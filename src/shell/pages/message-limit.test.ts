@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { EngineSession } from '../engine/session';
-import { NewsLimit } from './news-limit';
+import { MessageLimit } from './message-limit';
 
 test.each([
   ['a page that never stops sending, from which a weak computer receives little', 4, 1],
@@ -8,7 +8,7 @@ test.each([
 ])('%s: %d in a millisecond', (_, newsPerMs, callCount) => {
   vi.useFakeTimers();
   const onExceeded = vi.fn();
-  const limit = new NewsLimit(onExceeded);
+  const limit = new MessageLimit(onExceeded);
   const session = {} as EngineSession;
   for (let time = 0; time < 40_000; time += 1) {
     limit.note(session, newsPerMs);
