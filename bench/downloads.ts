@@ -28,7 +28,7 @@ const CALL_ROUND_COUNT = 2;
 const BYTES_PER_MS = 125_000;
 const PICTURE_COUNT = 400;
 const SCRIPT_COUNT = 4000;
-const REST_MS = 5000;
+const SETTLE_MS = 5000;
 const CALL_SCRIPT = `DacetClient.invokeMethodV3('getLocalData', { key: 'none' })`;
 
 export async function measureDownloads() {
@@ -46,7 +46,7 @@ export async function measureDownloads() {
   try {
     const home = await client.findPage('/student/home');
     await client.until(home.id, 'Boolean(globalThis.DacetClient)');
-    await delay(REST_MS);
+    await delay(SETTLE_MS);
     const resultFolder = pathOf('results');
     const createTasks = (url: string) => [
       // The client checks the digest, too. On a fast disk that takes longer than the download.

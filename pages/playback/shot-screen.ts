@@ -24,7 +24,7 @@ export function createPicturePath(name: number | string = Date.now()): string {
 const FLASH_MS = { delay: 100, duration: 100 };
 
 /** The client answers with "RetScreenShot". */
-export async function shotElement(selector: string): Promise<void> {
+export async function captureElement(selector: string): Promise<void> {
   const box = document.querySelector(selector)!.getBoundingClientRect();
   const { left, top, right, bottom, width, height } = box;
   if (!localStorage.getItem(FOLDER_KEY)) await getImgDir();

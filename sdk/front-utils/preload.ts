@@ -35,7 +35,7 @@ export class Preload extends EventList {
     this.loadingCount += files.length;
     for (const item of files) void this.load(item);
     // Later, because the page may add its listeners after this call.
-    if (files.length === 0) void Promise.resolve().then(() => this.complete());
+    if (files.length === 0) void Promise.resolve().then(() => this.completeIfAllLoaded());
   }
 
   getResult(id: string): LoadedFile | undefined {
@@ -68,11 +68,11 @@ export class Preload extends EventList {
     try {
       this.emit(...event);
     } finally {
-      this.complete();
+      this.completeIfAllLoaded();
     }
   }
 
-  private complete(): void {
+  private completeIfAllLoaded(): void {
     if (this.loadingCount > 0) return;
     const { batch } = this;
     const listeners = this.eventList.FILE_COMPLETE ?? [];

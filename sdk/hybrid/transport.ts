@@ -16,8 +16,8 @@ function chooseTransport(): Transport | undefined {
   return createFrameTransport({ nameReply: (_action, id, count) => `__cb__${id}__${count}` });
 }
 
-function relay(...[action, ...call]: Parameters<Transport>): void {
-  if (!sendToParent(action, ...readArguments(...call))) reportMissingApp();
+function relay(...[action, ...otherArguments]: Parameters<Transport>): void {
+  if (!sendToParent(action, ...readArguments(...otherArguments))) reportMissingApp();
 }
 
 /**

@@ -157,8 +157,8 @@ export const NEWER: Edition = {
   prepare: {},
   getDefaultClassNames({ jsBridge_vcnum = 0 }) {
     const { ios, android } = findApp()?.classNames ?? { ios: 'WebViewController' };
-    const needsAndroid = terminalCheck.isAndroid() && jsBridge_vcnum < 230 && android;
-    return { className_ios: ios, ...(needsAndroid && { className_android: android }) };
+    const androidClassName = terminalCheck.isAndroid() && jsBridge_vcnum < 230 && android;
+    return { className_ios: ios, ...(androidClassName && { className_android: android }) };
   },
   asksClassNamesLate: true,
   recordsRequests: true,

@@ -125,8 +125,8 @@ export class ClassServer {
 
   /** The HTTP side of a data centre: what students ask while they have no socket, and when they enter. */
   answer(centreIndex: number, requestName: string, request: ServiceRequest): ServiceAnswer {
-    const { silent, http, late: delay } = this.faults;
-    if (silent || http === 'silent') return { hang: true };
+    const { ignoresRequests, http, delayMs: delay } = this.faults;
+    if (ignoresRequests || http === 'silent') return { hang: true };
     if (http === 'error') return { status: 502, body: 'bad gateway' };
     if (http === 'refusal') return { body: { errNo: 1 } };
     if (http === 'nonsense') return { body: '{"msg_list": [<html>' };
@@ -167,7 +167,7 @@ export class ClassServer {
 
   private roomOf(sign: string | null): ClassRoom | undefined {
     const expiryTime = Number(sign?.split('-').at(-1));
-    return this.faults.refused || expiryTime < this.clock.now()
+    return this.faults.refusesSignatures || expiryTime < this.clock.now()
       ? undefined
       : this.roomsBySign.get(sign ?? '');
   }

@@ -64,8 +64,8 @@ export class DataCentre {
     this.tcpSockets.add(tcpSocket);
     tcpSocket.on('error', () => {}).once('close', () => this.tcpSockets.delete(tcpSocket));
     const room = this.roomOf(request.url?.split('secsign=')[1] ?? '');
-    if (this.faults.silent) return;
-    if (!room || this.faults.socketless) {
+    if (this.faults.ignoresRequests) return;
+    if (!room || this.faults.opensNoSocket) {
       tcpSocket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
       return;
     }
@@ -75,7 +75,7 @@ export class DataCentre {
         this.lines.add(line);
         socket.once('close', () => this.lines.delete(line));
       });
-    if (this.faults.late) this.clock.after(this.faults.late, openLine);
+    if (this.faults.delayMs) this.clock.after(this.faults.delayMs, openLine);
     else openLine();
   }
 }

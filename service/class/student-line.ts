@@ -55,26 +55,26 @@ export class StudentLine {
       this.deliveredMessageCount = page.deliveredCount;
       this.sendPullAnswer({ sig_no: FRAME.MESSAGE, ...page.answer });
     } else if (sig_no === FRAME.COMPENSTATEPULLMESSAGE) {
-      const answer = this.faults.unaware ? { msg_list: [] } : notesAfter(this.room, pull_id);
+      const answer = this.faults.hidesSignalsFromPulls ? { msg_list: [] } : notesAfter(this.room, pull_id);
       this.sendPullAnswer({ sig_no: FRAME.COMPENSTATEDATAMESSAGE, ...answer });
     }
   }
 
   private sendPullAnswer(frame: object): void {
-    const { overtaken } = this.faults;
-    if (overtaken) this.clock.after(overtaken, () => this.send(frame));
+    const { pullDelayMs } = this.faults;
+    if (pullDelayMs) this.clock.after(pullDelayMs, () => this.send(frame));
     else this.send(frame);
   }
 
   private push(channel: ClassChannel, count: number): void {
-    if (this.faults.unpushed) return;
+    if (this.faults.withholdsPushes) return;
     if (channel === 'NOTE') this.pushNote(count);
     else this.pushMessage(count);
   }
 
   /** Sends the message itself to a student who has all earlier ones, or soon will. Others get a hint to ask for it. */
   private pushMessage(count: number): void {
-    if (this.deliveredMessageCount === count - 1 || this.faults.overtaken) {
+    if (this.deliveredMessageCount === count - 1 || this.faults.pullDelayMs) {
       this.deliveredMessageCount = count;
       const cur_ver_id = this.stream.versionAt(count);
       this.send({ sig_no: FRAME.SERVERPUSH, cur_ver_id, msg_list: [this.room.messages[count - 1]] });
@@ -91,7 +91,7 @@ export class StudentLine {
     if (earlierNote) {
       this.send(frame);
       this.send(earlierNote);
-    } else if (this.faults.shuffled) {
+    } else if (this.faults.reordersSignals) {
       this.heldBackNote = frame;
     } else {
       this.send(frame);
@@ -99,19 +99,21 @@ export class StudentLine {
   }
 
   private send(frame: object | string): void {
-    const { silent, mute, half, twice, late, littered } = this.faults;
-    const text = typeof frame === 'string' ? frame : littered ? withLitter(frame) : JSON.stringify(frame);
+    const { ignoresRequests, losesFrames, truncatesNextFrame, sendsTwice, delayMs, addsStrayEntries } =
+      this.faults;
+    const text =
+      typeof frame === 'string' ? frame : addsStrayEntries ? withLitter(frame) : JSON.stringify(frame);
     const transmit = () => {
-      for (let copy = 0; copy < (twice ? 2 : 1); copy++) this.socket.send(text);
+      for (let copy = 0; copy < (sendsTwice ? 2 : 1); copy++) this.socket.send(text);
     };
-    if (silent || mute || this.isFrozen) return;
-    if (half) this.sendHalf(text);
-    else if (late) this.clock.after(late, transmit);
+    if (ignoresRequests || losesFrames || this.isFrozen) return;
+    if (truncatesNextFrame) this.sendHalf(text);
+    else if (delayMs) this.clock.after(delayMs, transmit);
     else transmit();
   }
 
   private sendHalf(text: string): void {
-    this.faults.half = false;
+    this.faults.truncatesNextFrame = false;
     const content = Buffer.from(text);
     const frameHeader = Buffer.from([0x81, 126, content.length >> 8, content.length & 0xff]);
     this.tcpSocket.write(Buffer.concat([frameHeader, content.subarray(0, content.length / 2)]), () =>

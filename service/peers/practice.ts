@@ -20,7 +20,7 @@ const SOUNDS = {
 /** By student and practice: the first choice for each question. */
 export const practiceAnswers = new Map<string, Map<number, number>>();
 
-function getAnswers(uid: string, practiceId: string): Map<number, number> {
+function getOrCreateAnswers(uid: string, practiceId: string): Map<number, number> {
   const key = `${uid} ${practiceId}`;
   // The practice "p3" is done already, for every student.
   const presetAnswers =
@@ -34,7 +34,7 @@ const listPractices = (uid: string) =>
   practicePlans.map(({ questions, ...practice }) => ({
     ...practice,
     questionCount: questions.length,
-    answerCount: getAnswers(uid, practice.id).size,
+    answerCount: getOrCreateAnswers(uid, practice.id).size,
   }));
 
 /** The game, and for each question its own package beside the sounds that all share. */
@@ -58,13 +58,13 @@ async function publishPackages(uid: string, { origin }: ServiceRequest, practice
         };
       }),
     ),
-    answeredTids: [...getAnswers(uid, practiceId).keys()],
+    answeredTids: [...getOrCreateAnswers(uid, practiceId).keys()],
   };
 }
 
 function takeAnswer(uid: string, request: ServiceRequest): void {
   const { practiceId, tid, value } = request.json<PracticeAnswer>();
-  const answers = getAnswers(uid, practiceId);
+  const answers = getOrCreateAnswers(uid, practiceId);
   if (!answers.has(tid)) answers.set(tid, value);
 }
 

@@ -93,8 +93,8 @@ test('a page cannot change or close a page that has more rights', () => {
 
 test("only courseware gets no cookies of other companies' sites by the client's requests", () => {
   const sites = [HOME, STRANGER];
-  const gets = [HOME, GUEST, PACKAGE].map(url => sites.map(cookieRuleFor(openPage(url, 'view'))));
-  expect(gets).toEqual([
+  const cookieTable = [HOME, GUEST, PACKAGE].map(url => sites.map(cookieRuleFor(openPage(url, 'view'))));
+  expect(cookieTable).toEqual([
     [true, true],
     [true, true],
     [true, false],

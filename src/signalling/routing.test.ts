@@ -122,9 +122,9 @@ test('a student who comes back gets what is open each time', async () => {
 test('a note that still waits for the one before it when the class ends leaves a line in the log', async () => {
   const log = vi.spyOn(SignalManagerLog, 'info');
   // The pull for the missing first note isn't answered in time.
-  wholeClass.teacher.act({ faults: { unpushed: true, overtaken: 8000 } });
+  wholeClass.teacher.act({ faults: { withholdsPushes: true, pullDelayMs: 8000 } });
   wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no: 5 } });
-  wholeClass.teacher.act({ faults: { overtaken: 8000 } });
+  wholeClass.teacher.act({ faults: { pullDelayMs: 8000 } });
   wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no: 6 } });
   await settle();
   student.leave();

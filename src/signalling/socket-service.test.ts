@@ -23,10 +23,10 @@ const sendNumber = (n: number, channel: 'NORMAL' | 'NOTE' = 'NOTE') =>
 const receivedNumbers = (channel: 'NORMAL' | 'NOTE') => student!.heard[channel]!.map(({ data }) => data?.n);
 
 test.each<[string, Partial<Faults>, number, string[], number]>([
-  ['refuses them', { refused: true }, 20, ['ws', 'wss', 'wss', 'ws', 'wss', 'wss', 'ws'], 2],
+  ['refuses them', { refusesSignatures: true }, 20, ['ws', 'wss', 'wss', 'ws', 'wss', 'wss', 'ws'], 2],
   // Thousands of students may be waiting for it. So it gets 20 seconds, and then 30, and messages come over HTTP meanwhile.
-  ['is slow to answer', { silent: true }, 65, ['ws', 'wss', 'wss', 'ws'], 4],
-  ['opens them and sends nothing', { mute: true }, 65, ['ws', 'wss', 'wss', 'ws'], 4],
+  ['is slow to answer', { ignoresRequests: true }, 65, ['ws', 'wss', 'wss', 'ws'], 4],
+  ['opens them and sends nothing', { losesFrames: true }, 65, ['ws', 'wss', 'wss', 'ws'], 4],
 ])(
   'attempts use ws, wss and wss in turn if the server %s',
   async (_how, faults, seconds, protocols, pullCount) => {
@@ -45,12 +45,12 @@ test.each<[string, Partial<Faults>, number, string[], number]>([
 test('a socket that a busy server opens after 12 seconds is kept, although the first answer takes 12 more', async () => {
   student = await wholeClass.enterStudent();
   const reConnect = vi.spyOn(student.services.counters, 'reConnect');
-  wholeClass.teacher.act({ faults: { late: 12_000 }, drop: true });
+  wholeClass.teacher.act({ faults: { delayMs: 12_000 }, drop: true });
   await wholeClass.passSeconds(40, student);
   expect([wholeClass.teacher.server.studentCount, reConnect.mock.calls.length]).toEqual([1, 1]);
 });
 
-const noNetwork: Partial<Faults> = { http: 'error', late: 100, refused: true };
+const noNetwork: Partial<Faults> = { http: 'error', delayMs: 100, refusesSignatures: true };
 
 test.each<[string, Partial<Faults>, number]>([
   ['at once', {}, 0],
@@ -86,7 +86,7 @@ test.each<[string, Partial<Faults>, number]>([
       [4, '{"page":2}'],
       [5, '{"interactId":2}'],
     ]);
-    wholeClass.teacher.act({ faults: { unpushed: true } });
+    wholeClass.teacher.act({ faults: { withholdsPushes: true } });
     sendNumber(1);
     await wholeClass.passSeconds(14, student);
     expect(student.heard.NOTE!.slice(2).map(({ sig_id }) => sig_id)).toEqual([7]);
@@ -134,7 +134,7 @@ test('notes continue after the room page was reloaded and has started its class 
 
 test.each<[string, Partial<Faults>]>([
   ['over a socket', {}],
-  ['over HTTP, because no socket can be opened', { socketless: true }],
+  ['over HTTP, because no socket can be opened', { opensNoSocket: true }],
 ])('all 170 messages that were sent before the student came arrive together %s', async (_how, faults) => {
   for (let n = 0; n < 170; n++) sendNumber(n, 'NORMAL');
   wholeClass.teacher.act({ faults });
@@ -146,10 +146,10 @@ test.each<[string, Partial<Faults>]>([
 
 test('missed messages arrive, even if the same ones come over HTTP while a new socket is asked for them', async () => {
   student = await wholeClass.enterStudent();
-  wholeClass.teacher.act({ faults: { late: 12_000 }, drop: true });
+  wholeClass.teacher.act({ faults: { delayMs: 12_000 }, drop: true });
   for (let n = 0; n < 170; n++) sendNumber(n, 'NORMAL');
   await wholeClass.passSeconds(10, student);
-  wholeClass.teacher.act({ faults: { late: 300, overtaken: 1500 } });
+  wholeClass.teacher.act({ faults: { delayMs: 300, pullDelayMs: 1500 } });
   await wholeClass.passUntil(() => wholeClass.teacher.server.studentCount === 1, student);
   await vi.waitUntil(() => receivedNumbers('NORMAL').length > 0, 10_000);
   await wholeClass.passSeconds(2, student);
@@ -160,10 +160,10 @@ test('missed messages arrive, even if the same ones come over HTTP while a new s
 test('a note waits for a missing one before it, which is requested soon, and copies are dropped', async () => {
   student = await wholeClass.enterStudent();
   await wholeClass.passSeconds(5, student);
-  wholeClass.teacher.act({ faults: { shuffled: true } });
+  wholeClass.teacher.act({ faults: { reordersSignals: true } });
   sendNumber(1);
   await settle();
-  wholeClass.teacher.act({ faults: { twice: true } });
+  wholeClass.teacher.act({ faults: { sendsTwice: true } });
   // Without these members, only the note channel can recognise a copy.
   const bare = { sig_uid: '', trace_id: '', sig_v: 0 as const };
   wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no: 5, ...bare, data: { n: 2 } } });
@@ -183,9 +183,9 @@ test('messages go on arriving after one whose handling has failed', async () => 
 
 test('a note that the service has lost delays the following ones by a few seconds only', async () => {
   student = await wholeClass.enterStudent();
-  wholeClass.teacher.act({ faults: { unpushed: true, unaware: true } });
+  wholeClass.teacher.act({ faults: { withholdsPushes: true, hidesSignalsFromPulls: true } });
   sendNumber(0);
-  wholeClass.teacher.act({ faults: { unaware: true } });
+  wholeClass.teacher.act({ faults: { hidesSignalsFromPulls: true } });
   for (let n = 1; n < 8; n++) {
     sendNumber(n);
     await wholeClass.passSeconds(1, student);
@@ -250,7 +250,7 @@ test('a signature that has expired ends the connection; a clock that was set for
 test('the student is told that the signature has expired while there was no connection', async () => {
   wholeClass.teacher.server.signLifetimeMs = 60_000;
   student = await wholeClass.enterStudent();
-  wholeClass.teacher.act({ faults: { refused: true, http: 'silent' }, drop: true });
+  wholeClass.teacher.act({ faults: { refusesSignatures: true, http: 'silent' }, drop: true });
   await wholeClass.passSeconds(70, student);
   wholeClass.teacher.act({ faults: {} });
   await wholeClass.passSeconds(20, student);
@@ -278,8 +278,8 @@ test.each<[string, TeacherAction]>([
 });
 
 test.each<[string, Partial<Faults>]>([
-  ['stays lost', { refused: true }],
-  ['brings nothing', { mute: true }],
+  ['stays lost', { refusesSignatures: true }],
+  ['brings nothing', { losesFrames: true }],
 ])('the student is told when the connection %s, and when it is back', async (_how, faults) => {
   student = await wholeClass.enterStudent();
   const { notices } = student;
@@ -304,14 +304,14 @@ test('a connection is back, too, if its server answers pings only, and names no 
   };
   Object.assign(wholeClass.teacher.server.intervals, intervals);
   student = await wholeClass.enterStudent();
-  wholeClass.teacher.act({ faults: { overtaken: neverMs, http: 'error' }, drop: true });
+  wholeClass.teacher.act({ faults: { pullDelayMs: neverMs, http: 'error' }, drop: true });
   await wholeClass.passSeconds(30, student);
   expect(student.notices).toEqual([]);
 });
 
 test('the student of a recorded lesson is not told of a lost connection', async () => {
   student = await wholeClass.enterStudent({ enableLocalSignalPlayer: true });
-  wholeClass.teacher.act({ faults: { refused: true, http: 'error' }, drop: true });
+  wholeClass.teacher.act({ faults: { refusesSignatures: true, http: 'error' }, drop: true });
   await wholeClass.passSeconds(40, student);
   expect(student.notices).toEqual([]);
 });
@@ -327,7 +327,7 @@ test('after a change of the network the client reconnects at once, and no note i
 
 test('messages pushed while older ones are being fetched arrive after them, even after another break', async () => {
   student = await wholeClass.enterStudent();
-  wholeClass.teacher.act({ faults: { overtaken: 2500 }, drop: true });
+  wholeClass.teacher.act({ faults: { pullDelayMs: 2500 }, drop: true });
   for (const n of [1, 2, 3]) sendNumber(n, 'NORMAL');
   const isBack = () => wholeClass.teacher.server.studentCount === 1;
   await wholeClass.passUntil(() => !isBack(), student);
@@ -341,7 +341,7 @@ test('messages pushed while older ones are being fetched arrive after them, even
 
 test('messages arrive even if the server pushes them but does not answer requests for older ones', async () => {
   const dayMs = 86_400_000;
-  wholeClass.teacher.act({ faults: { overtaken: dayMs, http: 'error' } });
+  wholeClass.teacher.act({ faults: { pullDelayMs: dayMs, http: 'error' } });
   sendNumber(0, 'NORMAL');
   student = await wholeClass.enterStudent();
   sendNumber(1, 'NORMAL');
@@ -356,8 +356,8 @@ test('messages arrive even if the server pushes them but does not answer request
 });
 
 test.each<[string, Partial<Faults>]>([
-  ['no socket can be opened', { socketless: true }],
-  ['sockets open, but bring nothing', { mute: true }],
+  ['no socket can be opened', { opensNoSocket: true }],
+  ['sockets open, but bring nothing', { losesFrames: true }],
 ])('signals arrive over HTTP if %s, even with rare requests', async (_how, faults) => {
   wholeClass.teacher.server.intervals.scsNoteInterval = 5000;
   student = await wholeClass.enterStudent();
@@ -372,7 +372,7 @@ test.each<[string, Partial<Faults>]>([
 });
 
 test('a connection that is ended while it opens stays ended', async () => {
-  wholeClass.teacher.act({ faults: { silent: true } });
+  wholeClass.teacher.act({ faults: { ignoresRequests: true } });
   student = await wholeClass.enterStudent({ enableSocketChannel6: false });
   student.leave();
   await settle();
@@ -388,7 +388,7 @@ test('a class that never got a connection leaves no timer', async () => {
 
 test('a message that arrives after the class has ended is dropped, and arrives when the student returns', async () => {
   student = await wholeClass.enterStudent();
-  wholeClass.teacher.act({ faults: { socketless: true, late: 100 }, drop: true });
+  wholeClass.teacher.act({ faults: { opensNoSocket: true, delayMs: 100 }, drop: true });
   sendNumber(1, 'NORMAL');
   await wholeClass.passUntil(
     () => wholeClass.requestedPaths.some(path => path.endsWith('/message')),
@@ -407,7 +407,7 @@ test('a message that arrives after the class has ended is dropped, and arrives w
 test('a clock that is set back stops neither the heartbeat nor the checks', async () => {
   student = await wholeClass.enterStudent();
   wholeClass.clock.jump(-3_600_000);
-  wholeClass.teacher.act({ faults: { unpushed: true } });
+  wholeClass.teacher.act({ faults: { withholdsPushes: true } });
   sendNumber(1);
   sendNumber(1, 'NORMAL');
   await wholeClass.passSeconds(14, student);
@@ -415,7 +415,7 @@ test('a clock that is set back stops neither the heartbeat nor the checks', asyn
 });
 
 test('the figures of the connection are reported once when the class ends', async () => {
-  wholeClass.teacher.act({ faults: { refused: true } });
+  wholeClass.teacher.act({ faults: { refusesSignatures: true } });
   student = await wholeClass.enterStudent();
   const { points, services } = student;
   const isConnected = () => wholeClass.teacher.server.studentCount === 1;

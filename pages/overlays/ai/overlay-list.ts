@@ -63,7 +63,7 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
     overlayLog.info(`[COMMON_UI_CLOSE] emit 回调，关闭成功 name = ${name} target`, remainingNames);
   }
 
-  async function withdraw(type: unknown): Promise<void> {
+  async function closeForRoom(type: unknown): Promise<void> {
     overlayLog.info(`[room 通知 common-ui] 关闭 ${type}`);
     const entriesToRemove = currentComponentList.value.filter(({ name }) => isSameKind(name, type));
     if (type === 'Menu') {
@@ -96,7 +96,7 @@ export function createOverlayList(host: OverlayHost, view: OwnView) {
     length => overlayLog.info('[common] 当前容器组件个数发生变化 length = ', length),
   );
   watch(hasVisibleOverlay, resize);
-  host.invokeEmitOn.on(COMMON_UI_ON_PAGE.CLOSE, data => void withdraw(data?.name));
+  host.invokeEmitOn.on(COMMON_UI_ON_PAGE.CLOSE, data => void closeForRoom(data?.name));
 
   return { currentComponentList, inject, close, reset };
 }

@@ -56,7 +56,7 @@ interface Kind {
   panelName: string;
   soundName: string;
   /** Shows only the board: no credit, no title. */
-  isPlain?: boolean;
+  showsOnlyBoard?: boolean;
   isDark?: boolean;
 }
 export const FEEDBACK_KINDS: Partial<Record<number, Kind>> = {
@@ -66,31 +66,31 @@ export const FEEDBACK_KINDS: Partial<Record<number, Kind>> = {
   [AnswerType.Partake]: { skinKey: 'join', panelName: 'join', soundName: 'join' },
   [AnswerType.AnswerWrong]: { skinKey: 'wrong', panelName: 'wrong', soundName: 'wrong' },
   [AnswerType.KeepTrying]: { skinKey: 'keepTrying', panelName: 'keepTrying', soundName: 'keepTrying' },
-  [AnswerType.Partake_1]: { skinKey: 'join_1', panelName: 'join_1', soundName: 'join', isPlain: true },
+  [AnswerType.Partake_1]: { skinKey: 'join_1', panelName: 'join_1', soundName: 'join', showsOnlyBoard: true },
   [AnswerType.NotPartake_1]: {
     skinKey: 'noJoin_1',
     panelName: 'noJoin_1',
     soundName: 'noJoin',
-    isPlain: true,
+    showsOnlyBoard: true,
   },
   [AnswerType.Partake_Video_Speech]: {
     panelName: 'join_video_speech',
     soundName: 'join-video-speech',
-    isPlain: true,
+    showsOnlyBoard: true,
     isDark: true,
   },
   [AnswerType.AnswerRightNoCredit]: {
     skinKey: 'digital_right',
     panelName: 'right_no_credit',
     soundName: 'right',
-    isPlain: true,
+    showsOnlyBoard: true,
     isDark: true,
   },
   [AnswerType.AnswerWrongNoCredit]: {
     skinKey: 'digital_wrong',
     panelName: 'wrong_no_credit',
     soundName: 'wrong',
-    isPlain: true,
+    showsOnlyBoard: true,
     isDark: true,
   },
 };

@@ -39,7 +39,7 @@ afterEach(async () => {
 afterAll(() => heavyWork.end());
 
 /** A run of the client over what earlier runs have left. */
-function startRun(disabledModules: string[] = [], scheme = 'http') {
+function createPreloadHelper(disabledModules: string[] = [], scheme = 'http') {
   const preloadHelper = new PreloadHelper({
     dest,
     listUrl: `${service.origin.replace('http', scheme)}/lorq/list`,
@@ -63,7 +63,7 @@ test('new modules are downloaded by priority and listed in prefix.json, and thei
     off: { hash: 'o1', priority: 3, files: FILES },
     '../out': { hash: 'x', priority: 9, files: FILES },
   };
-  const firstRun = startRun(['off']);
+  const firstRun = createPreloadHelper(['off']);
   await firstRun._bootstrap();
   expect(listDownloads()).toEqual(['high/h1', 'low/l1']);
   expect(await readPrefix()).toMatchObject({
@@ -80,7 +80,7 @@ test('new modules are downloaded by priority and listed in prefix.json, and thei
   firstRun.stop();
 
   // The next run finds both versions and drops the old one.
-  const secondRun = startRun(['off']);
+  const secondRun = createPreloadHelper(['off']);
   await secondRun._bootstrap();
   expect(listDownloads()).toHaveLength(3);
   expect(await readdir(join(dest, 'low'))).toEqual(['l2']);
@@ -92,7 +92,7 @@ test('an unusable module does not affect those that were downloaded before it', 
     good: { hash: 'g1', priority: 2, files: FILES },
     bad: { hash: 'b1', priority: 1, files: { '../../evil': '' } },
   };
-  const run = startRun();
+  const run = createPreloadHelper();
   await run._bootstrap();
   expect(await readPrefix()).toMatchObject({
     good: { localRoutes: [join(dest, 'good/g1/index.html')] },
@@ -105,7 +105,7 @@ test('an unusable module does not affect those that were downloaded before it', 
 
 test('a service that lists its modules over https can not have them downloaded over http', async () => {
   moduleHosts.modules = { m: { hash: 'm1', priority: 1, files: FILES } };
-  const run = startRun([], 'https');
+  const run = createPreloadHelper([], 'https');
   await run._bootstrap();
   expect(listDownloads()).toEqual([]);
   run.stop();
@@ -118,7 +118,7 @@ test('an error of the service leaves the list of modules unchanged', () => {
 
 test('module downloads stop when a class begins, and continue after it', async () => {
   moduleHosts.modules = { m: { hash: 'm1', priority: 1, files: FILES } };
-  const run = startRun();
+  const run = createPreloadHelper();
   const whenStarted = run._bootstrap();
   run.stop();
   await whenStarted;
@@ -140,7 +140,7 @@ test('module versions that were not used for eight days are deleted', async () =
     await mkdir(folder, { recursive: true });
     await utimes(folder, new Date(), new Date(Date.now() - ageMs));
   }
-  await startRun().prepare();
+  await createPreloadHelper().prepare();
   expect(await readdir(join(dest, 'm'))).toEqual(['young']);
 });
 

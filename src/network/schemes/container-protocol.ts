@@ -87,11 +87,11 @@ export class ContainerProtocol {
 
   private findFile(url: string): { path: string } {
     const path = this.dependencies.convert._protocolUrl2LocalFile(url, qelliveprotocol);
-    inBackground('container file report', this.countAnswer(url, path));
+    inBackground('container file report', this.recordFileLookup(url, path));
     return { path };
   }
 
-  private async countAnswer(url: string, path: string): Promise<void> {
+  private async recordFileLookup(url: string, path: string): Promise<void> {
     if (!path || qelliveprotocolIgnoreExt.some(extension => path.includes(extension))) return;
     const stats = await stat(path).catch(() => null);
     if (stats) this._count.resp_succ_count += 1;

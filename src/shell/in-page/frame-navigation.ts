@@ -5,7 +5,7 @@ import { findRootPage } from './root-page';
 /**
  * Runs in every frame. In older pages, a menu navigates the frame beside it, and a page the one around it. In the client the
  * engine refuses that: a frame may navigate only itself, the frames in it, and the top window. So the page that contains the
- * other frame does it. Where that is the page of a view or window, `replaceTop` leads there.
+ * other frame does it. Where that is the page of a view or window, `redirectFromTop` leads there.
  */
 export const FRAME_NAVIGATION_SCRIPT = scriptOf(navigateFrames, findRootPage, linkOf, targetOf);
 

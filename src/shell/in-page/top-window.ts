@@ -11,9 +11,16 @@ export const TOP_KEY = 'velmoraTop';
  * can't replace it. So what a frame sends to `top` is passed on to the page of its window or view: messages, forms and
  * new addresses.
  */
-export const TOP_WINDOW_SCRIPT = scriptOf(replaceTop, findRootPage, linkOf, targetOf, TOP_KEY, FORM_MARK);
+export const TOP_WINDOW_SCRIPT = scriptOf(
+  redirectFromTop,
+  findRootPage,
+  linkOf,
+  targetOf,
+  TOP_KEY,
+  FORM_MARK,
+);
 
-function replaceTop(
+function redirectFromTop(
   findRoot: typeof findRootPage,
   findLink: typeof linkOf,
   findTarget: typeof targetOf,

@@ -239,7 +239,7 @@ function runInHost(
     } else if (typeof data?.text === 'string' && data.secret) {
       sendNews({ is: 'last-word', word: data, origin });
     } else {
-      // The message is for the page of the window or view. It returns to its sender, where `replaceTop` passes it on.
+      // The message is for the page of the window or view. It returns to its sender, where `redirectFromTop` passes it on.
       (source as Window | null)?.postMessage({ [topKey]: { origin, message: data } }, '*', [...ports]);
     }
   });

@@ -19,7 +19,7 @@ test.each<[modes: string, events: string, previous: WindowMode, isFilledByPage: 
     const [first, ...others] = modes.split(' ') as WindowMode[];
     const history = new ModeHistory(first!);
     const lastEvents = others.map(mode => history.enter(mode, false)).at(-1);
-    expect([lastEvents, history.previous, history.isFilledByPage]).toEqual([
+    expect([lastEvents, history.restoredMode, history.isFullScreenByPage]).toEqual([
       events.split(' '),
       previous,
       isFilledByPage,

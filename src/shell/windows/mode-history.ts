@@ -8,7 +8,7 @@ export class ModeHistory {
   private beforeMinimized: WindowMode = 'normal';
   private wasMaximized = false;
   /** Full screen because a page has asked for it. */
-  isFilledByPage = false;
+  isFullScreenByPage = false;
 
   constructor(public current: WindowMode) {}
 
@@ -18,7 +18,7 @@ export class ModeHistory {
   }
 
   /** The mode to which `restore` leads. */
-  get previous(): WindowMode {
+  get restoredMode(): WindowMode {
     if (this.current === 'minimized') return this.beforeMinimized;
     return this.current === 'fullscreen' && this.wasMaximized ? 'maximized' : 'normal';
   }
@@ -33,7 +33,7 @@ export class ModeHistory {
     this.current = mode;
     if (mode === 'minimized') this.beforeMinimized = oldMode;
     else if (oldMode !== 'minimized') {
-      this.isFilledByPage = mode === 'fullscreen' && !isByClient;
+      this.isFullScreenByPage = mode === 'fullscreen' && !isByClient;
       if (mode === 'fullscreen') this.wasMaximized = oldMode === 'maximized';
     }
     return listEventsBetween(oldMode, mode);

@@ -442,12 +442,12 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   restore(): void {
-    this.setMode(this.modeHistory.previous);
+    this.setMode(this.modeHistory.restoredMode);
   }
 
   setFullScreen(isFullScreen: boolean): void {
     if (isFullScreen !== this.isFullScreen())
-      this.setMode(isFullScreen ? 'fullscreen' : this.modeHistory.previous);
+      this.setMode(isFullScreen ? 'fullscreen' : this.modeHistory.restoredMode);
   }
 
   /**
@@ -463,11 +463,11 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (!page.isFocused()) page.focus();
     if (this.isFullScreen()) return;
     this.setFullScreen(true);
-    this.modeHistory.isFilledByPage = true;
+    this.modeHistory.isFullScreenByPage = true;
   }
 
   private endPageFullScreen(): void {
-    if (this.modeHistory.isFilledByPage) this.setFullScreen(false);
+    if (this.modeHistory.isFullScreenByPage) this.setFullScreen(false);
   }
 
   isFullScreen(): boolean {

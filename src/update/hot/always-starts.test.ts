@@ -124,7 +124,7 @@ const startWorker = () =>
     env: { ...env, VELMORA_APP_ROOT: join(programsFolder, 'this version') },
     silent: true,
   });
-const startHelper = () =>
+const startFileReplacer = () =>
   spawn(programPath, [`--resourcesPath=${resourcesFolder}`], { env, stdio: 'ignore' });
 const stageUpdate = () =>
   new HotUpdateWorker({
@@ -138,7 +138,7 @@ const stageUpdate = () =>
 test('the helper puts in place what the worker has staged, and completes the result', async () => {
   await stageUpdate();
   expect(await startClient()).toBe('1 1');
-  await once(startHelper(), 'exit');
+  await once(startFileReplacer(), 'exit');
   expect(await startClient()).toBe('2 2');
   expect(existsSync(paths.staged)).toBe(false);
   expect(JSON.parse(readFileSync(paths.result, 'utf8'))).toMatchObject({
@@ -151,7 +151,7 @@ test('the helper puts in place what the worker has staged, and completes the res
 });
 
 test('the worker unpacks the new version, which then starts without its archive', async () => {
-  rmSync(programsFolder, { recursive: true });
+  rmSync(programsFolder, { recursive: true, force: true });
   await once(startWorker(), 'exit');
   rmSync(paths.staged, { recursive: true, force: true });
   rmSync(paths.archive);
@@ -173,7 +173,7 @@ const GOOD_OUTPUTS = ['1 1', '2 1', '2 2'];
 
 test.each<[who: string, startVictim: () => Promise<ChildProcess>, maxDelayMs: number]>([
   ['worker', async () => startWorker(), 400],
-  ['helper', () => stageUpdate().then(startHelper), 200],
+  ['helper', () => stageUpdate().then(startFileReplacer), 200],
   ['client during its first start', async () => spawn(programPath, { env, stdio: 'ignore' }), 150],
 ])(
   'the client still starts after the %s was killed at any moment',
@@ -199,7 +199,7 @@ test.each([
 ])('with %s the last program still starts, under its own version number', async (_what, output, damage) => {
   expect(await startClient()).toBe('1 1');
   await stageUpdate();
-  await once(startHelper(), 'exit');
+  await once(startFileReplacer(), 'exit');
   damage();
   expect(await startClient()).toBe(output);
 });
@@ -210,7 +210,7 @@ test.each([
 ])('a client with %s configuration is still updated to the next version', async (_what, damage) => {
   damage();
   await stageUpdate();
-  await once(startHelper(), 'exit');
+  await once(startFileReplacer(), 'exit');
   expect(await startClient()).toBe('2 2');
 });
 
@@ -218,7 +218,7 @@ test('a staged update that a power cut has damaged is not installed', async () =
   await stageUpdate();
   const { archive } = updatePaths(paths.staged);
   writeFileSync(archive, Buffer.alloc(statSync(archive).size));
-  await once(startHelper(), 'exit');
+  await once(startFileReplacer(), 'exit');
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   expect(await startClient()).toBe('1 1');
   expect(existsSync(paths.staged)).toBe(false);
@@ -378,7 +378,7 @@ test('a version that was given up is tried again after an installation', async (
 
 test('clients that start at the same time while an update is being installed all start', async () => {
   await stageUpdate();
-  const whenHelperEnded = once(startHelper(), 'exit');
+  const whenHelperEnded = once(startFileReplacer(), 'exit');
   const starts = Array.from({ length: 8 }, async (_, index) => {
     await sleep(index * 15);
     return startClient();

@@ -68,8 +68,8 @@ const DONE_MESSAGE = {
 };
 
 test('a sign-in checks for an update of this version, and starts the worker that downloads it', async () => {
-  const client = createManager();
-  await client.toUpdate();
+  const manager = createManager();
+  await manager.toUpdate();
   const { appId, appVersionCode } = runtimeConfig;
   expect(requests[0]).toMatchObject({
     method: 'POST',
@@ -85,7 +85,7 @@ test('a sign-in checks for an update of this version, and starts the worker that
     checkAsarTime: 3,
     isMac: Number(isMac),
   });
-  await client.toUpdate();
+  await manager.toUpdate();
   expect(requests).toHaveLength(1);
 });
 
