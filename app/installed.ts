@@ -85,7 +85,7 @@ function startVersion(folder: string, script: string): void {
 
 /** Runs the version before, which can still download a better one. Its log gets the reason. */
 function goBack(folder: string, script: string, reason: string): void {
-  process.env.VELMORA_WAY_BACK = reason;
+  process.env.VELMORA_FALLBACK_REASON = reason;
   runScript(join(useShippedConfig(folder), script));
 }
 
@@ -98,7 +98,7 @@ function runScript(path: string): void {
 function prepareClient(): string {
   const { archive, config } = resourcePaths(join(dirname(process.execPath), 'resources'));
   let folder: string | undefined;
-  delete process.env.VELMORA_WAY_BACK;
+  delete process.env.VELMORA_FALLBACK_REASON;
   try {
     folder = unpackArchive(archive, programsFolder);
     process.env.VELMORA_RUNTIME_CONFIG ||= config;

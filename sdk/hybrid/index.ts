@@ -17,9 +17,9 @@ const VERSION = '1.0.0';
 
 /** Returns the address in the scheme of the app's cache if the page's own address has `qelhost=1`, else unchanged. */
 export function transformCacheUrl(url: string): string {
-  const isCached = wantsCache(location.search);
+  const shouldConvert = wantsCache(location.search);
   console.log('version: ', VERSION);
-  console.log('此页面fe运行时是否转换qelhost : ', isCached);
-  console.log(isCached ? 'return 转换后的url' : 'return 原始url');
-  return isCached ? toCacheUrl(url) : url;
+  console.log('此页面fe运行时是否转换qelhost : ', shouldConvert);
+  console.log(shouldConvert ? 'return 转换后的url' : 'return 原始url');
+  return shouldConvert ? toCacheUrl(url) : url;
 }

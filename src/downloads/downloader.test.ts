@@ -130,7 +130,7 @@ test.each<[string, FileFaults, object]>([
   ['fails if the server always begins anew, and breaks off', { ignoresRanges: true }, { kind: 'network' }],
 ])('a large file %s', async (_, faults, outcome) => {
   setFileFaults({ cutAfter: 1_600_000, ...faults });
-  const job = createDownloader({ fileName: 'big.zip', isLarge: true, recoveryLimit: 1000 });
+  const job = createDownloader({ fileName: 'big.zip', resumesAfterBreak: true, recoveryLimit: 1000 });
   expect(await job.start().catch(error => error)).toMatchObject(outcome);
 });
 

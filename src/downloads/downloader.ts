@@ -46,7 +46,7 @@ export interface FileDownloadOptions {
   /** Goes on if a lost network is back within so many milliseconds. Time asleep doesn't count. */
   recoveryLimit?: number;
   /** Also goes on after a broken connection, within the same time: the file is too large to begin again. */
-  isLarge?: boolean;
+  resumesAfterBreak?: boolean;
   /** Also repeats a request that a server has refused, or whose connection has failed, within the same time. */
   retry?: boolean;
   /** Least time between two progress events. Milliseconds. */
@@ -101,9 +101,9 @@ export class Downloader extends Events<DownloadEvents> {
   /** Bytes received so far. A host that answers but then sends nothing counts as silent. */
   private receivedBytes = 0;
   /** When the last bytes came, or were asked for. */
-  private quietSince = 0;
+  private lastBytesAt = 0;
   /** Milliseconds for which the last requests in a row have waited in vain for a byte. */
-  private silentMs = 0;
+  private totalSilentMs = 0;
   /** Milliseconds for which the last requests in a row have failed because the network is lost. */
   private offlineMs = 0;
   /** ETag or date of the server's file to which the partial file on the disk belongs. */
@@ -183,7 +183,7 @@ export class Downloader extends Events<DownloadEvents> {
         continue;
       }
       this.transferController = new AbortController();
-      this.quietSince = performance.now();
+      this.lastBytesAt = performance.now();
       try {
         const request = this.createRequest(await this.chooseAddress());
         return await heavyWork.run('transfer', request, {
@@ -206,21 +206,21 @@ export class Downloader extends Events<DownloadEvents> {
 
   /** Returns false if the failure is final. Otherwise settles when the rest of the file can be requested. */
   private async prepareRetry(kind: TransferFailure): Promise<boolean> {
-    const { reconnectAfter, timeout = 0, recoveryLimit = 0, isLarge, retry } = this.options;
-    const quietMs = performance.now() - this.quietSince;
-    const canResume = isLarge && this.isResumable();
+    const { reconnectAfter, timeout = 0, recoveryLimit = 0, resumesAfterBreak, retry } = this.options;
+    const silentMs = performance.now() - this.lastBytesAt;
+    const canResume = resumesAfterBreak && this.isResumable();
     const canRepeat = retry && (kind === 'network' || kind === 'refused');
     if (kind === 'offline' || canRepeat || (kind === 'network' && (canResume || !isInNetwork()))) {
       if (this.offlineMs >= recoveryLimit) return false;
-      this.offlineMs += OFFLINE_RETRY_DELAY_MS + (kind === 'offline' ? Math.min(quietMs, MAX_LOOKUP_MS) : 0);
+      this.offlineMs += OFFLINE_RETRY_DELAY_MS + (kind === 'offline' ? Math.min(silentMs, MAX_LOOKUP_MS) : 0);
       await sleep(OFFLINE_RETRY_DELAY_MS);
       return true;
     }
     if (kind !== 'timeout' || reconnectAfter === undefined) return false;
     // For the rest of the time the computer was asleep.
-    this.silentMs += Math.min(quietMs, reconnectAfter + this.silentMs);
-    if (this.silentMs >= timeout) return false;
-    this.emit('silent', Math.round(quietMs));
+    this.totalSilentMs += Math.min(silentMs, reconnectAfter + this.totalSilentMs);
+    if (this.totalSilentMs >= timeout) return false;
+    this.emit('silent', Math.round(silentMs));
     return true;
   }
 
@@ -238,7 +238,7 @@ export class Downloader extends Events<DownloadEvents> {
       digest,
       validator: this.validator,
       progressInterval: progressThrottle,
-      silenceLimit: reconnectAfter === undefined ? timeout : reconnectAfter + this.silentMs,
+      silenceLimit: reconnectAfter === undefined ? timeout : reconnectAfter + this.totalSilentMs,
     };
   }
 
@@ -258,6 +258,6 @@ export class Downloader extends Events<DownloadEvents> {
     // Bytes that come once more, from a server that can't go on where it was, don't count.
     if (downloaded <= this.receivedBytes) return;
     this.receivedBytes = downloaded;
-    [this.silentMs, this.offlineMs, this.quietSince] = [0, 0, performance.now()];
+    [this.totalSilentMs, this.offlineMs, this.lastBytesAt] = [0, 0, performance.now()];
   }
 }

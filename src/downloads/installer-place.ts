@@ -32,7 +32,7 @@ export const createInstallerOptions = (): FileDownloadOptions => ({
   timeout: 60_000,
   reconnectAfter: 10_000,
   recoveryLimit: 30_000,
-  isLarge: true,
+  resumesAfterBreak: true,
 });
 
 /** Pages can write the stored path: it counts only for a file that lies where installers are put. */

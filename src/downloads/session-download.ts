@@ -28,7 +28,7 @@ export const sessionDownload = {
       fileName: filename,
       // Without a name of the caller's, the server chooses one, and must not replace another file.
       override: filename !== '',
-      isLarge: true,
+      resumesAfterBreak: true,
       recoveryLimit: RECOVERY_LIMIT_MS,
       timeout: 60_000,
       reconnectAfter: 10_000,

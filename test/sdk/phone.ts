@@ -14,17 +14,19 @@ const ANSWERS: Record<string, object> = {
   core_getStorage: { callResult: false },
   getuserinfo: { name: 'Lin' },
 };
-const answerTo = (action: string) =>
+const answerToMessage = (action: string) =>
   action in ANSWERS ? { code: 200, data: ANSWERS[action] } : { code: 404 };
 /** Apps that don't take messages answer actions that begin with `core_` with the data alone. */
-const replyTo = (action: string) => (action.startsWith('core_') ? ANSWERS[action] : answerTo(action));
+const answerToAddress = (action: string) =>
+  action.startsWith('core_') ? ANSWERS[action] : answerToMessage(action);
 
 if (navigator.userAgent.includes('jsBridge_vc')) {
   page.QELJSBridge = {
     postMessage(text) {
       const { action, param, callbackKey } = JSON.parse(text);
       page.asked.push(['message', action, param]);
-      if (callbackKey) setTimeout(() => page.__jsBridge?.callback({ callbackKey, ...answerTo(action) }));
+      if (callbackKey)
+        setTimeout(() => page.__jsBridge?.callback({ callbackKey, ...answerToMessage(action) }));
     },
   };
 }
@@ -36,6 +38,7 @@ new MutationObserver(changes => {
     if (!action) continue;
     const { data, __callback__ } = Object.fromEntries(new URLSearchParams(query));
     page.asked.push(['address', action, JSON.parse(data!)]);
-    if (__callback__) setTimeout(() => (page[__callback__] as (reply: unknown) => void)(replyTo(action)));
+    if (__callback__)
+      setTimeout(() => (page[__callback__] as (reply: unknown) => void)(answerToAddress(action)));
   }
 }).observe(document.documentElement, { childList: true });

@@ -23,22 +23,22 @@ export class PendingRequest {
   /** Undefined in old web views, which can't cancel a request. */
   private readonly abortController =
     typeof AbortController === 'undefined' ? undefined : new AbortController();
-  private readonly whenCompleted: Promise<Outcome>;
-  /** Resolves after `whenCompleted`, so that the handlers of `always` run first. */
-  private readonly whenSettled: Promise<Outcome>;
+  private readonly outcome: Promise<Outcome>;
+  /** Resolves after `outcome`, so that the handlers of `always` run first. */
+  private readonly outcomeAfterAlways: Promise<Outcome>;
 
   constructor(options: RequestOptions) {
-    this.whenCompleted = send(options, this.abortController?.signal).catch(error => ({
+    this.outcome = send(options, this.abortController?.signal).catch(error => ({
       isSuccess: false,
       result: error,
     }));
-    this.whenSettled = this.whenCompleted.then(outcome => outcome);
+    this.outcomeAfterAlways = this.outcome.then(outcome => outcome);
   }
 
   /** `fail` is called if there was no answer, or one whose status is no success (2xx). */
   // biome-ignore lint/suspicious/noThenProperty: this is what makes it awaitable
   then(succeed?: Handler, fail?: Handler): this {
-    void this.whenSettled.then(({ isSuccess, result, response }) =>
+    void this.outcomeAfterAlways.then(({ isSuccess, result, response }) =>
       (isSuccess ? succeed : fail)?.(result, response),
     );
     return this;
@@ -49,7 +49,7 @@ export class PendingRequest {
   }
 
   always(handler: Handler): this {
-    void this.whenCompleted.then(({ result, response }) => handler(result, response));
+    void this.outcome.then(({ result, response }) => handler(result, response));
     return this;
   }
 

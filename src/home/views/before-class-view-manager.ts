@@ -216,7 +216,7 @@ export class BeforeClassBvManager {
     BvmLog.info(`[课前_BV] setFrontBV=${idOrName}`);
     const view = this.find(idOrName);
     // A game that is parked beside the window may be first in the order, when the views before it have been closed.
-    if (view && !(view.isFront && this.bvPoolManager.isFrontmost(view.id))) {
+    if (view && !(view.isInsideWindow && this.bvPoolManager.isFrontmost(view.id))) {
       view.set2Front();
       this.bvPoolManager.moveToFront(view.id);
     }
@@ -253,7 +253,7 @@ export class BeforeClassBvManager {
 
   /** Whether a game covers the home page. */
   get isCovered(): boolean {
-    return this.getAllBVs().some(({ isCodeType, isFront }) => isCodeType && isFront);
+    return this.getAllBVs().some(({ isCodeType, isInsideWindow }) => isCodeType && isInsideWindow);
   }
 
   private emitUncovered({ isCodeType }: BVInstance): void {

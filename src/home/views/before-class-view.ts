@@ -55,7 +55,7 @@ export class BVInstance {
   /** The page wants to be told before it is closed, and closes the view itself. */
   beforeCloseCallback = false;
   /** False for a code view that is parked beside the window. */
-  isFront = true;
+  isInsideWindow = true;
   /** When it was made; reports of one view have it in common. */
   readonly traceID = Date.now();
   /** The last load has failed. The view is hidden then, because it has the engine's error page. */
@@ -221,7 +221,7 @@ export class BVInstance {
 
   resize(bounds: Rectangle): void {
     if (this.isDestroyed) throw new Error('Cannot resize destroyed BVInstance');
-    const { x, y, width, height } = this.isCodeType && !this.isFront ? this.getParkedBounds() : bounds;
+    const { x, y, width, height } = this.isCodeType && !this.isInsideWindow ? this.getParkedBounds() : bounds;
     this.bounds = { x, y, width, height };
     // Before its page is ready, the view would cover the home page with nothing.
     if (this.isReady) this.view.setBounds(this.bounds);
@@ -234,11 +234,11 @@ export class BVInstance {
   }
 
   /** A code view in front covers the window; behind, it runs on beside the window's left edge. */
-  codeTypeSizeHandler(isFront: boolean): void {
-    this.isFront = isFront;
+  codeTypeSizeHandler(isInsideWindow: boolean): void {
+    this.isInsideWindow = isInsideWindow;
     if (!this.isCodeType) return;
     const { width, height } = this.parentBounds;
-    this.resize(isFront ? { x: 0, y: 0, width, height } : this.getParkedBounds());
+    this.resize(isInsideWindow ? { x: 0, y: 0, width, height } : this.getParkedBounds());
   }
 
   /** One column of pixels stays inside: a view wholly outside is no longer drawn. */
