@@ -10,7 +10,7 @@ export interface MarkSource {
   getImgDir?(): unknown;
   /** Saves the picture that the player shows. */
   snipping?(path: string): void;
-  shotElement?(selector: string): Promise<void>;
+  captureElement?(selector: string): Promise<void>;
 }
 
 export interface MarkPicture {
