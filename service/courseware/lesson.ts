@@ -4,7 +4,7 @@ import {
   type ChoiceQuestion,
   createRectangle,
   type DragQuestion,
-  type Opening,
+  type QuestionOpening,
   type Solution,
 } from './questions';
 
@@ -56,11 +56,11 @@ export const createPageSignal = (pageIndex: number) => ({
   data: { page: pageIndex },
 });
 
-export const createQuestionSignal = <Question>(name: CoursewareName, data: Opening<Question>) => ({
+export const createQuestionSignal = <Question>(name: CoursewareName, data: QuestionOpening<Question>) => ({
   sig_no: signalNumberOf(name, 'Bootstrap'),
   data,
 });
-export const createChangeSignal = <Question>(name: CoursewareName, data: Opening<Question>) => ({
+export const createChangeSignal = <Question>(name: CoursewareName, data: QuestionOpening<Question>) => ({
   sig_no: signalNumberOf(name, 'Update'),
   data,
 });

@@ -19,7 +19,7 @@ export interface DragQuestion {
 }
 
 /** The data of the signal that opens a question. Each opening has an id of its own. */
-export type Opening<Question> = {
+export type QuestionOpening<Question> = {
   interactId: number;
   question?: Question;
   /** The number of the package that has the question, instead of `question`. */

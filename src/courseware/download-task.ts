@@ -66,7 +66,7 @@ type ZipStats = Pick<ReadyPackage, 'totalSize' | 'downloadedSize' | 'useCache'>;
 export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undefined> {
   /** Settles when the work on the package is over. True if it is unpacked, or only downloaded with `ignoreZip`. */
   readonly whenUnpacked: Promise<boolean>;
-  private finish!: (isUnpacked: boolean) => void;
+  private resolveUnpacked!: (isUnpacked: boolean) => void;
   private resolveOutcome!: (outcome: TaskOutcome) => void;
   private requestCount = 0;
   private readonly errorStack: DownloadTaskError[] = [];
@@ -81,7 +81,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     private readonly onProgress: (stats: TransferStats) => void,
   ) {
     this.whenUnpacked = new Promise(resolve => {
-      this.finish = resolve;
+      this.resolveUnpacked = resolve;
     });
   }
 
@@ -100,7 +100,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
       this.recordError(DownloadErrorEnum.ProgramError, `${fileName} names no place of its own`);
       this.triggerError();
     }
-    this.finish(
+    this.resolveUnpacked(
       Boolean(targetUnzipPath) && (await withPackageLock(fullPath, () => this.tryFetchAndUnpack())),
     );
   }
@@ -130,7 +130,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
     const isReadyEarly = unzipNoticeEarly && this.item.extData.sourceType !== sourceNameNoMap.AI;
     let zipStats = await this.checkCache();
     while (this.canContinue) {
-      zipStats ??= await this.fetch();
+      zipStats ??= await this.fetchZip();
       if (!zipStats) break;
       if (isReadyEarly) this.sendDoneEvent(zipStats);
       if (await this.handleUnzip()) {
@@ -169,7 +169,7 @@ export class DownloadTask implements Job<ReadyPackage, DownloadTaskError | undef
   }
 
   /** Requests the zip from each address up to three times. Returns nothing when all of them have failed. */
-  private async fetch(): Promise<ZipStats | undefined> {
+  private async fetchZip(): Promise<ZipStats | undefined> {
     const { url: urls } = this.item;
     while (this.canContinue) {
       const urlIndex = Math.floor(this.requestCount / REQUESTS_PER_URL);

@@ -41,7 +41,7 @@ const REPLACING_ACTIONS = {
 } as const satisfies Record<string, keyof HotChatState>;
 
 /** The parent page gets copies of these for the service's automatic tests. */
-const TESTED_ACTIONS = {
+const COPIED_ACTIONS = {
   SET_IS_FORBIDDEN_SINGLE: ['IS_FORBIDDEN_SINGLE', 'isForbiddenSingle'],
   SET_IS_FORBIDDEN_PART: ['IS_FORBIDDEN_PART', 'isForbiddenPart'],
   SET_IS_FORBIDDEN_WHOLE: ['IS_FORBIDDEN_WHOLE', 'isForbiddenWhole'],
@@ -52,16 +52,16 @@ interface TestingPage {
 }
 
 export function createHotChatModule(
-  isTested = RoomEnv.isTestEnv() && RoomEnv.isIframe(),
+  copiesToParent = RoomEnv.isTestEnv() && RoomEnv.isIframe(),
 ): StoreModule<HotChatState> {
   const createReplaceAction = (key: keyof HotChatState) => (state: HotChatState, value: never) => {
     state[key] = value;
   };
-  const createTestedAction =
+  const createCopiedAction =
     (key: keyof HotChatState, testName: string) =>
     (state: HotChatState, value: never): void => {
       state[key] = value;
-      const testState = isTested ? (window.parent as TestingPage)._Helper?.hotCat : undefined;
+      const testState = copiesToParent ? (window.parent as TestingPage)._Helper?.hotCat : undefined;
       if (testState) testState[testName] = value;
     };
   return {
@@ -71,9 +71,9 @@ export function createHotChatModule(
         Object.entries(REPLACING_ACTIONS).map(([action, key]) => [action, createReplaceAction(key)]),
       ),
       ...Object.fromEntries(
-        Object.entries(TESTED_ACTIONS).map(([action, [key, testName]]) => [
+        Object.entries(COPIED_ACTIONS).map(([action, [key, testName]]) => [
           action,
-          createTestedAction(key, testName),
+          createCopiedAction(key, testName),
         ]),
       ),
       SET_DISPLAY_CHAT_TIME: (state: HotChatState, seconds: number) => {

@@ -11,10 +11,10 @@ interface SwitchEntry {
 const OFF: SwitchEntry = { name: '', status: 0 };
 const isOn = ({ status }: SwitchEntry) => status === 1;
 
-const findKeptSwitch = (data: RoomCommonData, name: string) =>
+const findClientSwitch = (data: RoomCommonData, name: string) =>
   (data.getSwitchConfig(name) ?? OFF) as SwitchEntry;
 
-/** Reads the list in the class's first data. `findKeptSwitch` reads the list that the client keeps. */
+/** Reads the list in the class's first data. `findClientSwitch` reads the list that the client keeps. */
 export function getPreSwitchConfigBool(data: RoomCommonData, name: string): boolean {
   const switchConfig: unknown = data.getInit()?.switchConfig;
   // The service sends an empty list as an empty record.
@@ -30,13 +30,13 @@ export function isAIAccompany(data: RoomCommonData): boolean {
 }
 
 export function isNewInteractResultOn(data: RoomCommonData): boolean {
-  const isEnabled = isOn(findKeptSwitch(data, SwitchConfigName.isNewInteractResult));
+  const isEnabled = isOn(findClientSwitch(data, SwitchConfigName.isNewInteractResult));
   console.log('[SwitchConfig] 是新(答题反馈、点赞)?', isEnabled);
   return isEnabled;
 }
 
 export function isNewLabelResultOn(data: RoomCommonData): boolean {
-  const isEnabled = isOn(findKeptSwitch(data, SwitchConfigName.isNewLabelResult));
+  const isEnabled = isOn(findClientSwitch(data, SwitchConfigName.isNewLabelResult));
   RoomLogger.info('remark', '[SwitchConfig] 是新称号?', isEnabled);
   return isEnabled;
 }
@@ -52,7 +52,7 @@ export function isDigitalHumanProgressBar(data: RoomCommonData): boolean {
 const meetingModes = new WeakMap<RoomCommonData, SwitchEntry>();
 /** A class doesn't change its mode while a page lives. */
 export function getMeetingModeSwitch(data: RoomCommonData): SwitchEntry {
-  const modeSwitch = meetingModes.get(data) ?? findKeptSwitch(data, SwitchConfigName.meetingMode);
+  const modeSwitch = meetingModes.get(data) ?? findClientSwitch(data, SwitchConfigName.meetingMode);
   meetingModes.set(data, modeSwitch);
   return modeSwitch;
 }

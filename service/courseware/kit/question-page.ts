@@ -1,7 +1,7 @@
 /** What all question pages have in common: a question comes, is answered once, and may get its solution. */
 import { type Component, createApp, h, reactive } from 'vue';
 import { type CoursewareName, packedQuestionTypeOf } from '../catalogue';
-import type { Opening, Solution } from '../questions';
+import type { QuestionOpening, Solution } from '../questions';
 import { AnswerBook, type Sheet } from './answers';
 import { type Classroom, notifyAnswerReceived, serveContainer } from './container';
 import './paper.css';
@@ -40,14 +40,14 @@ export function serveQuestions<Question, Value>(
     notifyAnswerReceived(sheet.interactId);
   }
 
-  async function show({ interactId, tid, ...opening }: Opening<Question>, classroom: Classroom) {
+  async function show({ interactId, tid, ...opening }: QuestionOpening<Question>, classroom: Classroom) {
     const question = opening.question ?? (await fetchPackedQuestion<Question>(name, tid, classroom));
     const sheet = await book.open(interactId, classroom, createEmptyValue());
     Object.assign(state, { question, sheet, solution: undefined });
   }
   serveContainer({
-    open: (data, classroom) => show(data as unknown as Opening<Question>, classroom),
-    change: (data, classroom) => show(data as unknown as Opening<Question>, classroom),
+    open: (data, classroom) => show(data as unknown as QuestionOpening<Question>, classroom),
+    change: (data, classroom) => show(data as unknown as QuestionOpening<Question>, classroom),
     clear: () => Object.assign(state, { sheet: undefined }),
     onSignal(data) {
       if ('solution' in data) state.solution = (data as unknown as Solution).solution;

@@ -73,7 +73,7 @@ export const readArchived = (archivePath: string, requestedPath: string): Buffer
  */
 export const unpackArchive = (archivePath: string, parentFolder: string): string =>
   withArchive(archivePath, openedArchive => {
-    const folder = join(parentFolder, programNameOf(openedArchive.header));
+    const folder = join(parentFolder, programFolderNameOf(openedArchive.header));
     if (!isComplete(folder)) addMissingFiles(folder, openedArchive);
     return folder;
   });
@@ -167,7 +167,7 @@ function readNext(descriptor: number, length: number, archiveSize: number): Buff
 
 const filesOf = (header: string): ArchivedFile[] => JSON.parse(header).files;
 const digest = (content: Buffer | string): string => createHash('sha256').update(content).digest('hex');
-const programNameOf = (header: string): string => digest(header).slice(0, 32);
+const programFolderNameOf = (header: string): string => digest(header).slice(0, 32);
 const isProgramName = (name: string): boolean => /^[\da-f]{32}$/.test(name);
 const unpackTimeOf = (programFolder: string): number =>
   statSync(join(programFolder, HEADER_NAME), { throwIfNoEntry: false })?.mtimeMs ?? 0;
@@ -177,14 +177,14 @@ function isComplete(folder: string): boolean {
   try {
     const header = readTextSync(join(folder, HEADER_NAME));
     const hasFullSize = ({ path, size }: ArchivedFile) => statSync(join(folder, path)).size === size;
-    return programNameOf(header) === basename(folder) && filesOf(header).every(hasFullSize);
+    return programFolderNameOf(header) === basename(folder) && filesOf(header).every(hasFullSize);
   } catch {
     return false;
   }
 }
 
 function addFile(path: string, content: Buffer | string): void {
-  if (hasContent(path, Buffer.from(content))) return;
+  if (contentEquals(path, Buffer.from(content))) return;
   mkdirSync(dirname(path), { recursive: true });
   writeWholeSync(path, content, `${path}.${process.pid}.new`);
 }
@@ -193,7 +193,7 @@ function addFile(path: string, content: Buffer | string): void {
  * Whether the file has this content. Its size isn't enough, since a damaged disk may have lost only the content. A file that
  * a virus scanner has locked counts as right, because it was written a moment ago.
  */
-function hasContent(path: string, content: Buffer): boolean {
+function contentEquals(path: string, content: Buffer): boolean {
   if (statSync(path, { throwIfNoEntry: false })?.size !== content.length) return false;
   try {
     return isIntact(path, digest(content));

@@ -29,7 +29,7 @@ export class NetTrack {
     } catch (error) {
       console.log(error);
     }
-    globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, this.keepCount);
+    globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, this.storeCount);
   }
 
   _logPoint(point: NetPoint): void {
@@ -47,7 +47,7 @@ export class NetTrack {
     localData.set(LocalDataKey.NET_REQUEST_TRACK, 0);
   }
 
-  private readonly keepCount = () => localData.set(LocalDataKey.NET_REQUEST_TRACK, this._succcache);
+  private readonly storeCount = () => localData.set(LocalDataKey.NET_REQUEST_TRACK, this._succcache);
 }
 
 /** Older clients stored a list of the requests. */

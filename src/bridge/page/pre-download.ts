@@ -8,7 +8,7 @@ import { createUniqueTimestamp } from './unique-timestamp';
 
 export type BridgeVersion = 'v1' | 'v2';
 type Messages = typeof preDownloadMessages;
-type Table = { [Name in keyof Messages as `${BridgeVersion}_${Name}`]: Messages[Name] };
+type VersionedMessages = { [Name in keyof Messages as `${BridgeVersion}_${Name}`]: Messages[Name] };
 
 /**
  * Adds the methods that fetch courseware ahead of class, unless the table has them already. Both generations of the
@@ -20,7 +20,7 @@ export function injectPreDownload(
   pagePort: PagePort,
   store: Pick<PageStore, 'get'>,
 ): void {
-  const port = toTypedPort<Table>(pagePort);
+  const port = toTypedPort<VersionedMessages>(pagePort);
   const startChannel = `${version}_startPreDownload` as const;
   methods.startPreDownload ??= (lectureConfig, onReply) => {
     const optimizations = store.get(`OSKAL_CONFIG.${OSKAL_KEY.ZOZODAD_OPTIMIZE}`) as

@@ -11,12 +11,12 @@ import { measureClientTotals, toClientUsage } from './client-usage';
 import { describeRatings, devicePerformance } from './device-rating';
 import { readSystemSummary, SYSInfo } from './library-collector';
 import { measureCpuShare, readMemoryBytes } from './machine';
-import { startMemoryLog } from './memory-log';
 import { SystemInfoService } from './native-collector';
 import { baseCheckWork } from './network-check';
 import { systemHelper } from './system-helper';
 import type { DeviceSummary, PerformanceFigures, SystemInformation } from './system-records';
 import { taskThread } from './task-thread';
+import { startUsageLog } from './usage-log';
 
 export type { DeviceSummary, PerformanceFigures, SystemInformation };
 
@@ -51,7 +51,7 @@ export class SystemAdapter {
   }
 
   async show(): Promise<void> {
-    startMemoryLog();
+    startUsageLog();
   }
 
   checkNetWork(): Promise<boolean> {

@@ -98,10 +98,10 @@ test.each([[{ data: { match: 0 } }], [{ data: { match: 1, updateInfo: { url: '' 
   'after the answer %j the next sign-in asks again',
   async answerWithoutUpdate => {
     answer = answerWithoutUpdate;
-    const client = createManager();
-    await client.toUpdate();
-    await client.toUpdate();
-    expect([client.status, requests.length, workerCalls.length]).toEqual(['none', 2, 0]);
+    const manager = createManager();
+    await manager.toUpdate();
+    await manager.toUpdate();
+    expect([manager.status, requests.length, workerCalls.length]).toEqual(['none', 2, 0]);
   },
 );
 
@@ -136,14 +136,14 @@ test.each([['null'], ['{"isSuccess":tr'], ['[]']])('a result file with %s is ign
 });
 
 test('abort() ends the worker until the class is over, but not a check that is still running', async () => {
-  const client = createManager();
-  const check = client.toUpdate();
-  client.abort();
+  const manager = createManager();
+  const check = manager.toUpdate();
+  manager.abort();
   await check;
-  expect([client.status, workerCalls.length]).toEqual(['updating', 1]);
-  client.abort();
+  expect([manager.status, workerCalls.length]).toEqual(['updating', 1]);
+  manager.abort();
   expect(worker.kill).toHaveBeenCalledOnce();
-  expect(client.status).toBe('none');
+  expect(manager.status).toBe('none');
   expect(points.at(-1)).toMatchObject({ preSuc: 0, preErrorMsg: 'abort' });
   bandwidth.release();
   await vi.waitFor(() => expect(workerCalls).toHaveLength(2));
@@ -194,14 +194,14 @@ test('an update that was staged for an older client is deleted, not installed ov
 
 withHelper('a client that gives way to an installer quits without installing its own update', async () => {
   installHelper();
-  const client = createManager();
-  await client.toUpdate();
+  const manager = createManager();
+  await manager.toUpdate();
   mkdirSync(join(resourcesPath, 'updateDir'));
   Object.assign(worker, { exitCode: null, signalCode: null });
   worker.kill.mockImplementation(() => worker.emit('exit'));
-  await client.yieldToInstaller();
+  await manager.yieldToInstaller();
   worker.emit('message', DONE_MESSAGE);
-  client.onAppQuit();
+  manager.onAppQuit();
   expect(existsSync(join(resourcesPath, 'updateDir'))).toBe(false);
   expect(existsSync(join(resourcesPath, 'out.log'))).toBe(false);
 });
@@ -209,10 +209,10 @@ withHelper('a client that gives way to an installer quits without installing its
 withHelper('the helper is started when the client quits only if an update was staged', async () => {
   installHelper();
   for (const isSuccess of [undefined, false, true]) {
-    const client = createManager();
-    await client.toUpdate();
+    const manager = createManager();
+    await manager.toUpdate();
     if (isSuccess !== undefined) worker.emit('message', { ...DONE_MESSAGE, isSuccess });
-    client.onAppQuit();
+    manager.onAppQuit();
     expect(existsSync(join(resourcesPath, 'out.log'))).toBe(isSuccess === true);
   }
   await waitForHelper();

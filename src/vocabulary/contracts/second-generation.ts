@@ -438,7 +438,7 @@ export interface NamedChannelPush {
 }
 
 /** On the channel "system". */
-export interface SystemRequests {
+export interface SystemChannelMethods {
   /** 0 to 100; 0 also when the output is muted. */
   EV2GetVolume(): number;
   /** 0 mutes the output. */
@@ -448,7 +448,7 @@ export interface SystemRequests {
   EV2GetCpuUsage(): unknown;
 }
 /** On the channel "monitor". */
-export interface MonitorRequests {
+export interface MonitorChannelMethods {
   EV2NodePlayerError(options: { catch: number; extcode?: unknown }): void;
   EV2NodePlayerUbs(options: { target: number | string }): void;
   EV2GetSimpleLog(): string[];

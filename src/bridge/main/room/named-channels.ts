@@ -8,13 +8,13 @@ import { windows } from '../../../shell';
 import type { Transferable } from '../../../shell/types';
 import type { PushTarget } from '../../../vocabulary/contracts/channel';
 import type {
-  MonitorRequests,
+  MonitorChannelMethods,
   NamedChannelError,
   NamedChannelRequest,
   NamedChannelSuccess,
   NamedPushes,
   namedRequests,
-  SystemRequests,
+  SystemChannelMethods,
 } from '../../../vocabulary/contracts/second-generation';
 import type { RoomHandlers } from './room-call';
 
@@ -79,7 +79,7 @@ export class HostRequestChannel<Requests> {
   }
 }
 
-export const systemChannel = new HostRequestChannel<SystemRequests>('system', {
+export const systemChannel = new HostRequestChannel<SystemChannelMethods>('system', {
   EV2GetVolume: () => systemHelper.getAudioVolume(),
   EV2SetVolume: volume => systemHelper.setAudioVolume(volume),
   EV2GetNetwork: () => systemInfo.getNetwork(),
@@ -87,7 +87,7 @@ export const systemChannel = new HostRequestChannel<SystemRequests>('system', {
   EV2GetCpuUsage: () => systemHelper.getCpuUsage(),
 });
 
-export const monitorChannel = new HostRequestChannel<MonitorRequests>('monitor', {
+export const monitorChannel = new HostRequestChannel<MonitorChannelMethods>('monitor', {
   EV2NodePlayerError: options => behaviorLog.nodePlayerError(options),
   EV2NodePlayerUbs: options => behaviorLog.nodePlayerUbs(options),
   EV2GetSimpleLog: () => behaviorLog.getSimpleLog(),

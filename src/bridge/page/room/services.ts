@@ -2,12 +2,12 @@
 import type { Unsubscribe } from '../../../shell/types';
 import type { PushSource } from '../../../vocabulary/contracts/channel';
 import type {
-  MonitorRequests,
+  MonitorChannelMethods,
   NamedChannelSuccess,
   NamedPushes,
   namedRequests,
   roomMessages,
-  SystemRequests,
+  SystemChannelMethods,
 } from '../../../vocabulary/contracts/second-generation';
 import type { TypedPort } from '../typed-port';
 
@@ -42,7 +42,7 @@ const createMethodFactory =
 
 export function createSystem(port: NamedPort & TypedPort<typeof roomMessages>) {
   const channel = createChannel(port, 'system');
-  const createMethod = createMethodFactory<SystemRequests>(channel);
+  const createMethod = createMethodFactory<SystemChannelMethods>(channel);
   let hasSubscribedToLock = false;
   return {
     ...channel,
@@ -62,7 +62,7 @@ export function createSystem(port: NamedPort & TypedPort<typeof roomMessages>) {
 
 export function createMonitor(port: NamedPort) {
   const channel = createChannel(port, 'monitor');
-  const createMethod = createMethodFactory<MonitorRequests>(channel);
+  const createMethod = createMethodFactory<MonitorChannelMethods>(channel);
   const markPerfLog = createMethod('EV2MarkPerfLog');
   return {
     ...channel,

@@ -9,7 +9,7 @@ const BYTES_PER_MB = 1_048_576;
 let isRunning = false;
 
 /** A line on processor and memory every ten seconds, for as long as the process lives. */
-export function startMemoryLog(): void {
+export function startUsageLog(): void {
   if (isRunning) return;
   isRunning = true;
   void logAndRepeat();
