@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { nameFromAnswer } from './file-names';
+import { nameFromResponse } from './file-names';
 
 /** As the HTTP client hands on a header with letters beyond Latin ones. */
 const toLatin1 = (text: string) => Buffer.from(text).toString('latin1');
@@ -14,5 +14,5 @@ test.each([
   ['attachment; filename="../x.pdf"', '第1课.pdf'],
   ['', '第1课.pdf'],
 ])('a file with the Content-Disposition %j is saved as %j', (disposition, name) =>
-  expect(nameFromAnswer(disposition, 'https://h/a/%E7%AC%AC1%E8%AF%BE.pdf?k=1')).toBe(name),
+  expect(nameFromResponse(disposition, 'https://h/a/%E7%AC%AC1%E8%AF%BE.pdf?k=1')).toBe(name),
 );

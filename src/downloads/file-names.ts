@@ -6,7 +6,7 @@ import { isPlainName } from '../base/files/plain-names';
 const FALLBACK_NAME = 'download';
 
 /** What the server calls the file, else the last part of its address. */
-export function nameFromAnswer(disposition: string, url: string): string {
+export function nameFromResponse(disposition: string, url: string): string {
   // The quotes after "UTF-8" may have the name's language between them.
   const [, encodedName] = /\bfilename\*\s*=\s*(?:UTF-8'[^']*')?([^;]+)/i.exec(disposition) ?? [];
   const [, quotedName, plainName] = /\bfilename\s*=\s*(?:"([^"]*)"|([^;]+))/i.exec(disposition) ?? [];

@@ -9,7 +9,7 @@ import { pipeline } from 'node:stream/promises';
 import type { TaskContext } from '../base/tools/remote-tasks';
 import { rename, rm } from '../shell/tools/held-files';
 import type { GrowingDigest } from './digest';
-import { findFreeName, nameFromAnswer } from './file-names';
+import { findFreeName, nameFromResponse } from './file-names';
 import { type FileResponse, requestFile } from './file-response';
 import {
   type TransferEnd,
@@ -39,7 +39,7 @@ export async function transfer(request: TransferRequest, context: TransferContex
     const response = await requestFile(request, existingBytes, context.signal);
     const size = await receive(response, partialPath, request, context, growingDigest);
     if (growingDigest) await checkDigest(await growingDigest.end(size), request.digest!, partialPath);
-    const requestedName = request.fileName || nameFromAnswer(response.disposition, request.url);
+    const requestedName = request.fileName || nameFromResponse(response.disposition, request.url);
     const fileName = request.override ? requestedName : await findFreeName(request.folder, requestedName);
     const filePath = join(request.folder, fileName);
     await mkdir(dirname(filePath), { recursive: true });

@@ -33,7 +33,7 @@ test('functions that run in pages use no name from around them, where it would n
   const program = ts.createProgram(Object.keys(scripts), options, host);
   const errors = program.getSemanticDiagnostics().flatMap(({ file, messageText }) => {
     const text = ts.flattenDiagnosticMessageText(messageText, ' ');
-    return text.startsWith('Cannot find name') ? `${file?.fileName}: ${text}` : [];
+    return /^(Cannot find name|No value exists in scope)/.test(text) ? `${file?.fileName}: ${text}` : [];
   });
   expect(errors).toEqual([]);
 });

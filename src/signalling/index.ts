@@ -62,7 +62,7 @@ const forwarder = new UlmoTest(
  * Converts a time of this computer to the clock that media and class servers share. The classroom page knows the
  * difference more exactly than the client.
  */
-function toReportedTime(moment: number): number {
+function toClassTime(moment: number): number {
   const { ntpOffset } = time._getNowMediaTime();
   const isUsable = ntpOffset && ntpOffset < 9_999_999;
   return moment + (isUsable ? ntpOffset : time._getNowTimeStamp() - clock.now());
@@ -71,7 +71,7 @@ function toReportedTime(moment: number): number {
 const marks = new SocketMarkPoint({
   clock,
   log: new MarkLog(APP_LCS_LOG_PATH, sendMarkArchive, clock.now),
-  toReportedTime,
+  toClassTime,
   client: {
     os: runtimeConfig.appOs,
     app_id: runtimeConfig.appId,

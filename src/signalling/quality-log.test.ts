@@ -58,7 +58,7 @@ function startClient() {
   const recorder = new SocketMarkPoint({
     clock,
     log,
-    toReportedTime: moment => moment,
+    toClassTime: moment => moment,
     client: { os: 'win' },
     sendsLogs: true,
     onPageMark: listener => {

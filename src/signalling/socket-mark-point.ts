@@ -53,7 +53,7 @@ export interface MarkDependencies {
   clock: Clock;
   log: MarkLog;
   /** Converts a time of the computer's clock to the class's clock. */
-  toReportedTime(moment: number): number;
+  toClassTime(moment: number): number;
   /** Facts about the client, which are part of every record. */
   client: Record<string, unknown>;
   /** False in development builds, which keep their logs on the disk. */
@@ -107,8 +107,8 @@ export class SocketMarkPoint {
     SocketMarkPointLog.info('markConnect', action, mark);
     const details = isObject(data) ? data : {};
     const times = {
-      st: this.toClassTime(mark.st ?? details.st),
-      et: this.toClassTime(mark.et ?? details.et),
+      st: this.getClassTime(mark.st ?? details.st),
+      et: this.getClassTime(mark.et ?? details.et),
     };
     this.write([{ action, ...details, ...times }]);
     if (action === ISocketActionEnum.SOCKET_SUCCESS) this.isConnected = true;
@@ -118,7 +118,7 @@ export class SocketMarkPoint {
   }
 
   handleSignal(signals: ClassSignal[], { channel, fromAjax }: DeliveryOptions): void {
-    const now = this.toClassTime();
+    const now = this.getClassTime();
     const times = { st: now, et: now };
     if (channel === SOCKET_CHANNEL.NOTE) {
       const action = fromAjax ? ISocketActionEnum.HTTP_GET_SIGNAL : ISocketActionEnum.GET_SIGNAL;
@@ -167,7 +167,7 @@ export class SocketMarkPoint {
     this.roomState = state;
     if (state === 'start') {
       this.samples = [];
-      this.periodStart = Number(st) || this.toClassTime();
+      this.periodStart = Number(st) || this.getClassTime();
       this.scheduleSample();
       return;
     }
@@ -193,7 +193,7 @@ export class SocketMarkPoint {
   }
 
   private endPeriod(): void {
-    const et = this.toClassTime();
+    const et = this.getClassTime();
     const { samples: inClass, idctag } = this;
     const st = this.periodStart || et - 1000;
     if (inClass.length > 0) this.write([{ inClass, action: ISocketActionEnum.IN_ROOM, idctag, st, et }]);
@@ -210,10 +210,8 @@ export class SocketMarkPoint {
 
   // --- writing and sending
 
-  private toClassTime(moment?: unknown): number {
-    return this.dependencies.toReportedTime(
-      Number(moment) > 0 ? Number(moment) : this.dependencies.clock.now(),
-    );
+  private getClassTime(moment?: unknown): number {
+    return this.dependencies.toClassTime(Number(moment) > 0 ? Number(moment) : this.dependencies.clock.now());
   }
 
   private write(records: MarkRecord[]): void {

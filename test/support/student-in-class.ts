@@ -74,7 +74,7 @@ export function createStudent({ clock, facts, logFolder, ...options }: StudentOp
   const marks = new SocketMarkPoint({
     clock,
     log: new MarkLog(logFolder, options.sendArchive ?? (async () => true), () => clock.now()),
-    toReportedTime: moment => moment,
+    toClassTime: moment => moment,
     client: { os: 'test', app_id: 'test', version: '1', tjversion: 1 },
     sendsLogs: true,
     onPageMark: listener => markListeners.push(listener),

@@ -59,8 +59,8 @@ export class ZozodAdContainerManager {
     const { periods, dropExcludedSignals } = this.dependencies;
     const gate = this.connectGate();
     const onFailure = (error: ContainerTaskError) => this.reportFailure(error);
-    const containerNeeds = { hostWindow, gate, periods, dropExcludedSignals, onFailure };
-    this.classContainers = new ZozodAdContainerBiz(config, registrations, containerNeeds);
+    const containerDependencies = { hostWindow, gate, periods, dropExcludedSignals, onFailure };
+    this.classContainers = new ZozodAdContainerBiz(config, registrations, containerDependencies);
     this.unsubscribe();
     this.unsubscribe = window.onMainMessage((name, request: CloseRequest, { sourceID }) =>
       name === ContainerManagerIpcEvent.ENSURE_CLOSE

@@ -38,8 +38,9 @@ export class ProcessMetrics {
     const memoryByPid = await readMemory(processes.map(({ pid }) => pid));
     const metrics = processes.map(({ pid, type, cpuSeconds }) => {
       const last = this.lastMeasurements.get(pid);
-      const elapsedMs = last ? now - last.measuredAt : 0;
-      const cpu = last ? (100 * 1000 * Math.max(0, cpuSeconds - last.cpuSeconds)) / elapsedMs : 0;
+      const cpu = last
+        ? (100 * 1000 * Math.max(0, cpuSeconds - last.cpuSeconds)) / (now - last.measuredAt)
+        : 0;
       return { pid, type, cpu, ...(memoryByPid.get(pid) ?? NO_MEMORY) };
     });
     this.lastMeasurements = new Map(

@@ -17,7 +17,7 @@ export class GrowingText {
 
   private maxLength = 0;
 
-  /** `getMaxLength` returns how many letters the next text may have. A text that grows longer is dropped. */
+  /** `getMaxLength` returns how many letters the next text may have. When it grows longer, what has come is dropped. */
   constructor(private readonly getMaxLength = () => Number.POSITIVE_INFINITY) {}
 
   /** Begins a new text, and forgets the last one. */

@@ -249,11 +249,11 @@ export class Interception {
    * refuse sites that they don't know.
    */
   private createOriginHeader(request: RequestDetails): { Origin: string } | undefined {
-    const { url, referrer, frame, isOfWorkerOrLeftPage: isOfWorker } = request;
+    const { url, referrer, frame, isOfWorkerOrLeftPage } = request;
     if (/^(GET|HEAD)$/.test(request.method)) return undefined;
     // The frame's address may already be the next page's, and doesn't tell whether a nested page is kept apart from its site
     // ("sandbox"). The referrer is right, but some pages hide it. Then the address does for calls to the page's own server.
-    const pageUrl = referrer || (frame?.isMainFrame && !isOfWorker ? frame.url : '');
+    const pageUrl = referrer || (frame?.isMainFrame && !isOfWorkerOrLeftPage ? frame.url : '');
     const origin = URL.canParse(pageUrl) ? new URL(pageUrl).origin : 'null';
     const isBetweenStrangers = referrer !== '' && ![referrer, url].some(this.parts.isTrustedUrl);
     const isExpected = origin === new URL(url).origin || isBetweenStrangers;

@@ -20,19 +20,19 @@ export interface PageChange extends StoreChange {
   id?: string;
 }
 
-const { request, question: blockingRequest } = channelsFor('calling');
+const { request, question } = channelsFor('calling');
 
 const listWrittenKeys = ({ action, key }: Pick<StoreRequest, 'action' | 'key'>) => [action !== 'get' && key];
 
 export const storeChannels = {
   /** The answer of a "get" is the value. */
-  'store-sync': blockingRequest<(request: StoreRequest) => unknown>({ stores: listWrittenKeys }),
+  'store-sync': question<(request: StoreRequest) => unknown>({ stores: listWrittenKeys }),
   'store-async': request<(request: StoreRequest) => unknown>({ stores: listWrittenKeys }),
 };
 
 export const storeCopyChannels = {
   /** The answer is a copy of the store. The page is told every change from then on, its own included. */
-  'store-follow': blockingRequest<() => StoreRecord>(),
+  'store-follow': question<() => StoreRecord>(),
   /** What the page has changed in its copy. */
   'store-change': request<(change: PageChange) => void>({ stores: listWrittenKeys }),
 };

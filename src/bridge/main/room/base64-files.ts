@@ -9,7 +9,7 @@ export async function readAsBase64(path: string): Promise<string | null> {
   if (typeof path !== 'string' || !path) return null;
   // Resolves "..": after a symbolic link, it would lead to files that the page may not read. Windows takes slashes too.
   const normalizedPath = normalize(path).replaceAll('\\', '/');
-  for (const candidatePath of [normalizedPath, cleanFolderNames(normalizedPath)]) {
+  for (const candidatePath of [normalizedPath, removePunctuation(normalizedPath)]) {
     const bytes = await readFile(candidatePath).catch(() => null);
     if (bytes) return bytes.toString('base64');
   }
@@ -18,7 +18,7 @@ export async function readAsBase64(path: string): Promise<string | null> {
 }
 
 /** The drive, or the server and its share, and the file's name stay as they are. */
-function cleanFolderNames(path: string): string {
+function removePunctuation(path: string): string {
   const { root, dir, base } = win32.parse(path);
   const folders = dir.slice(root.length).split('/');
   return root + posix.join(...folders.map(name => name.replace(REMOVED_CHARACTERS, '')), base);
