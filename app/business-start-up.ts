@@ -133,5 +133,5 @@ async function checkNetwork(): Promise<void> {
  * Deletes older versions, if this one has passed its trial at an earlier start and doesn't run in place of a newer one.
  */
 async function removeOlderPrograms(): Promise<void> {
-  if (!isOnTrial() && !process.env.VELMORA_FALLBACK_REASON) await removeProgramsOlderThan(PROJECT_PATH);
+  if (!isOnTrial() && !process.env.VELMORA_WAY_BACK) await removeProgramsOlderThan(PROJECT_PATH);
 }

@@ -83,9 +83,12 @@ function startVersion(folder: string, script: string): void {
   }
 }
 
-/** Runs the version before, which can still download a better one. Its log gets the reason. */
+/**
+ * Runs the version before, which can still download a better one. Its log gets the reason. The variable's name has to stay,
+ * because hot updates replace the client, but not this program.
+ */
 function goBack(folder: string, script: string, reason: string): void {
-  process.env.VELMORA_FALLBACK_REASON = reason;
+  process.env.VELMORA_WAY_BACK = reason;
   runScript(join(useShippedConfig(folder), script));
 }
 
@@ -98,7 +101,7 @@ function runScript(path: string): void {
 function prepareClient(): string {
   const { archive, config } = resourcePaths(join(dirname(process.execPath), 'resources'));
   let folder: string | undefined;
-  delete process.env.VELMORA_FALLBACK_REASON;
+  delete process.env.VELMORA_WAY_BACK;
   try {
     folder = unpackArchive(archive, programsFolder);
     process.env.VELMORA_RUNTIME_CONFIG ||= config;

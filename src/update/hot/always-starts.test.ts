@@ -330,6 +330,15 @@ test.each([
   },
 );
 
+test('the version before learns why it runs, under the name that earlier versions know', async () => {
+  rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
+  const printReason = `writeSync(1, '\\n' + JSON.stringify(process.env.VELMORA_WAY_BACK));`;
+  await putInPlace(createClient(11, GOOD_START + printReason));
+  await startClient();
+  await putInPlace(createClient(12, `require('./forgotten')`));
+  expect(await startClient()).toContain('it does not load');
+});
+
 test('a new version is kept after starts during which the service was down', async () => {
   rmSync(env.LOCALAPPDATA, { recursive: true, force: true });
   const whileUp = (outcome: string) => `if (process.env.IS_DOWN) ${reportScript('no home')} else ${outcome}`;

@@ -32,7 +32,7 @@ export function quitTrialWithoutWindow(): void {
 
 /** Called once, when the home window should be there. */
 export function startHomeTrial(window: Window | undefined): void {
-  const reason = process.env.VELMORA_FALLBACK_REASON;
+  const reason = process.env.VELMORA_WAY_BACK;
   if (reason) HotUpdateLog.error('the version before runs instead of the newer one:', reason);
   if (!isOnTrial()) return;
   if (window && !window.isDestroyed) requestCall(window.page);
