@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ILectureDownloadListStatus } from '../../src/vocabulary/downloaded-lessons';
-import { CacheStatus, type PlaybackDownloadItem } from './lessons';
+import type { PlaybackDownloadItem } from './lessons';
 import { getWatchedPercent, sortOut } from './sort-out';
 
 const createLesson = (id: string, fields: Partial<PlaybackDownloadItem> = {}): PlaybackDownloadItem => ({
@@ -13,21 +13,18 @@ const createLesson = (id: string, fields: Partial<PlaybackDownloadItem> = {}): P
   ...fields,
 });
 const { ING, PENDING, ERROR, FINISH } = ILectureDownloadListStatus;
+/** The values of `cacheStatus`, as the service's pages know them. */
+const [DOWNLOADING, FINISHED, FAILED, WAITING] = [1, 3, 4, 5];
 
 test.each([
-  ['complete', { status: FINISH }, 'finished', CacheStatus.finished],
-  ['from an older client, which stored no status', {}, 'finished', CacheStatus.finished],
-  ['larger than its stated size', { current: 1200 }, 'finished', CacheStatus.finished],
-  ['complete, but has lost its files', { status: ERROR }, 'finished', CacheStatus.failed],
-  [
-    'waiting to start, with no size yet',
-    { status: PENDING, current: 0, total: 0 },
-    'unfinished',
-    CacheStatus.waiting,
-  ],
-  ['downloading', { status: ING, current: 300 }, 'unfinished', CacheStatus.downloading],
-  ['interrupted by an error', { status: ERROR, current: 300 }, 'unfinished', CacheStatus.failed],
-  ['not started', { current: 0 }, 'unfinished', CacheStatus.waiting],
+  ['complete', { status: FINISH }, 'finished', FINISHED],
+  ['from an older client, which stored no status', {}, 'finished', FINISHED],
+  ['larger than its stated size', { current: 1200 }, 'finished', FINISHED],
+  ['complete, but has lost its files', { status: ERROR }, 'finished', FAILED],
+  ['waiting to start, with no size yet', { status: PENDING, current: 0, total: 0 }, 'unfinished', WAITING],
+  ['downloading', { status: ING, current: 300 }, 'unfinished', DOWNLOADING],
+  ['interrupted by an error', { status: ERROR, current: 300 }, 'unfinished', FAILED],
+  ['not started', { current: 0 }, 'unfinished', WAITING],
 ])('list and status of a lesson that is %s', (_what, fields, list, cacheStatus) => {
   const { unfinished, finished } = sortOut([createLesson('1', fields)], []);
   const lessons = list === 'unfinished' ? unfinished : finished['3']!.lessons;
