@@ -23,3 +23,21 @@ test('one report is sent at a time until the collector answers, then at most 20,
   expect(Object.values(outcome).map(({ mock }) => mock.calls.length)).toEqual([1000, 1000, 1003]);
   expect(maxActiveCount).toBe(20);
 });
+
+test('each report that the collector never answers holds up the next one for ten seconds', async () => {
+  vi.useFakeTimers();
+  const outcome = { onSuccess: vi.fn(), onRefusal: vi.fn(), onFailure: vi.fn() };
+  const send = () => postReport(REPORT_KINDS.performance, {}, outcome);
+  vi.mocked(netRequest).mockResolvedValue({ ok: true, text: async () => '' } as never);
+  await send();
+  vi.mocked(netRequest)
+    .mockReset()
+    .mockReturnValue(new Promise(() => {}));
+  for (let count = 0; count < 50; count++) void send();
+  for (const sentCount of [20, 21, 22]) {
+    await vi.advanceTimersByTimeAsync(9000);
+    expect(netRequest).toHaveBeenCalledTimes(sentCount);
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  vi.useRealTimers();
+});

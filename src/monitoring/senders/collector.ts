@@ -1,5 +1,6 @@
 import { netRequest } from '../../base/http/net-request';
 import { accessKeys, apis } from '../../config';
+import { within } from '../../shell/tools/time-limit';
 
 export interface ReportKind {
   logType: string;
@@ -31,12 +32,14 @@ export interface OutcomeCallbacks {
  * process's time as its signal.
  */
 const MAX_CONCURRENCY = 20;
+/** How long a report without an answer may keep others waiting. An attempt to connect takes no longer. */
+const MAX_BLOCKING_MS = 10_000;
 /** Limits the reports that pile up when the collector never answers. */
 const MAX_WAITING = 10_000;
 /**
- * Number of reports that may be sent at the same time: 1 until the collector answers, and again after each failure. Node
- * looks up only two names at a time, and some schools' name servers never answer for the collector: more reports would
- * keep the class's own requests waiting for minutes.
+ * Number of reports that may be sent at the same time: 1 until the collector answers, and again when a report fails or
+ * stays without an answer. Node looks up only two names at a time, and some schools' name servers never answer for the
+ * collector: more reports would keep the class's own requests waiting for minutes.
  */
 let concurrencyLimit = 1;
 let activeCount = 0;
@@ -52,7 +55,7 @@ function sendNext(): void {
 
 /** One report, one request, in the order in which they come. Never rejects. */
 export async function postReport(
-  { logType, authKey, timeoutMs }: ReportKind,
+  kind: ReportKind,
   record: Record<string, unknown>,
   outcome: OutcomeCallbacks,
 ): Promise<void> {
@@ -62,6 +65,20 @@ export async function postReport(
     waitingStarts.push(start);
     sendNext();
   });
+  const whenAnswered = send(kind, record, outcome);
+  void within(whenAnswered, MAX_BLOCKING_MS).then(result => {
+    if (result === null) concurrencyLimit = 1;
+    activeCount--;
+    sendNext();
+  });
+  await whenAnswered;
+}
+
+async function send(
+  { logType, authKey, timeoutMs }: ReportKind,
+  record: Record<string, unknown>,
+  outcome: OutcomeCallbacks,
+): Promise<void> {
   try {
     const answer = await netRequest(`${apis.BATCH}?logType=${logType}&authKey=${authKey}`, {
       method: 'POST',
@@ -76,8 +93,5 @@ export async function postReport(
   } catch (error) {
     concurrencyLimit = 1;
     outcome.onFailure(error);
-  } finally {
-    activeCount--;
-    sendNext();
   }
 }
