@@ -1,7 +1,7 @@
 /** File tools of the first generation. They print their failures and never pass them on. */
 import { createWriteStream, type WriteStream } from 'node:fs';
 import { mkdir, readdir, stat } from 'node:fs/promises';
-import { basename, dirname, extname, join, normalize } from 'node:path';
+import { basename, dirname, extname, join, normalize, sep } from 'node:path';
 import { rm } from '../../shell/tools/held-files';
 import { copyPath } from '../files/file-system';
 
@@ -57,13 +57,20 @@ export class FileBase {
     }
   }
 
+  /** Goes on after a file that can't be copied, also in subfolders. */
   static async copyDirToAnotherDir(dirname: string, targetpath: string, classexit = false): Promise<void> {
     if ((await FileBase.JudgeAndReturnAnExitPath(targetpath)) !== targetpath) return;
-    for (const name of (await readdir(dirname).catch(() => [])).reverse()) {
+    const entries = await readdir(dirname, { withFileTypes: true }).catch(() => []);
+    for (const entry of entries.reverse()) {
+      const [source, target] = [join(dirname, entry.name), join(targetpath, entry.name)];
+      // `copyPath` refuses to copy a folder into itself. Here that would never end.
+      const isIntoItself = target.startsWith(join(source, sep));
       try {
-        await copyPath(join(dirname, name), join(targetpath, name), { overwrite: true });
+        if (entry.isDirectory() && !isIntoItself)
+          await FileBase.copyDirToAnotherDir(source, target, classexit);
+        else await copyPath(source, target, { overwrite: true });
       } catch {
-        console.error(`${classexit ? '下课' : '初始化'}状态拷贝${name}出问题`);
+        console.error(`${classexit ? '下课' : '初始化'}状态拷贝${entry.name}出问题`);
       }
     }
   }

@@ -153,6 +153,22 @@ test('JudgeAndReturnAnExitPath creates missing folders, and returns an empty tex
   expect(await FileBase.JudgeAndReturnAnExitPath(pathTo('file/below'))).toBe('');
 });
 
+test('copyDirToAnotherDir copies all files but the one that fails', async () => {
+  mkdirSync(pathTo('from/deep'), { recursive: true });
+  for (const name of ['a', 'b', 'c']) writeFileSync(pathTo('from/deep', name), name);
+  // A file can't replace a folder.
+  mkdirSync(pathTo('to/deep/b'), { recursive: true });
+  await FileBase.copyDirToAnotherDir(pathTo('from'), pathTo('to'));
+  expect(readdirSync(pathTo('to/deep'))).toEqual(['a', 'b', 'c']);
+});
+
+test('copyDirToAnotherDir ends even if it copies a folder into itself', async () => {
+  mkdirSync(pathTo('from/copies'), { recursive: true });
+  writeFileSync(pathTo('from/a'), '');
+  await FileBase.copyDirToAnotherDir(pathTo('from'), pathTo('from/copies/1'));
+  expect(readdirSync(pathTo('from/copies/1'))).toEqual(['a']);
+});
+
 test('removePath removes folders only', async () => {
   mkdirSync(pathTo('to'));
   writeFileSync(pathTo('to/a'), '');
