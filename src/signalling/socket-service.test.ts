@@ -325,6 +325,16 @@ test('after a change of the network the client reconnects at once, and no note i
   expect(receivedNumbers('NOTE')).toEqual([1]);
 });
 
+test('notes also reach a computer that cannot list its network interfaces', async () => {
+  vi.spyOn(os, 'networkInterfaces').mockImplementation(() => {
+    throw new Error('uv_interface_addresses returned Unknown system error 2');
+  });
+  student = await wholeClass.enterStudent();
+  sendNumber(1);
+  await wholeClass.passSeconds(5, student);
+  expect(receivedNumbers('NOTE')).toEqual([1]);
+});
+
 test('messages pushed while older ones are being fetched arrive after them, even after another break', async () => {
   student = await wholeClass.enterStudent();
   wholeClass.teacher.act({ faults: { pullDelayMs: 2500 }, drop: true });

@@ -1,6 +1,6 @@
-import os from 'node:os';
 import { WebSocket } from 'ws';
 import { WebSocketClientLog } from '../base/log/logger';
+import { readNetworkInterfaces } from '../shell/tools/network-interfaces';
 import { ConnectStatus, WSProtocol } from './protocol';
 
 const SOCKET_OPTIONS = {
@@ -9,10 +9,12 @@ const SOCKET_OPTIONS = {
   perMessageDeflate: false,
 };
 
-const isOwnAddress = (address: string | undefined) =>
-  Object.values(os.networkInterfaces()).some(addresses =>
-    addresses?.some(entry => entry.address === address),
-  );
+/** Also true if the system can't tell. */
+function isOwnAddress(address: string | undefined): boolean {
+  const interfaces = readNetworkInterfaces();
+  if (!interfaces) return true;
+  return Object.values(interfaces).some(addresses => addresses?.some(entry => entry.address === address));
+}
 
 /** One socket to the class server. */
 export class WebSocketClient {

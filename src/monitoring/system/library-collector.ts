@@ -1,4 +1,4 @@
-import { arch, networkInterfaces, platform, release, type, uptime } from 'node:os';
+import { arch, platform, release, type, uptime } from 'node:os';
 import { inBackground } from '../../base/log/background';
 import { SystemInfoLog } from '../../base/log/logger';
 import { localData } from '../../base/store/local-data';
@@ -12,6 +12,7 @@ import {
 } from '../../base/tools/environment';
 import { messageOf } from '../../base/tools/failures';
 import { runtimeConfig } from '../../config';
+import { readNetworkInterfaces } from '../../shell/tools/network-interfaces';
 import { IAPMToolPointName, LocalDataKey } from '../../vocabulary';
 import { apmTool } from '../senders/apm';
 import { toSystemName } from '../senders/tracking';
@@ -95,7 +96,7 @@ export class SYSInfo {
     inBackground('getGPUInfo', this.getGPUInfo());
     inBackground('getDeviceInfo', this.getDeviceInfo());
     Object.assign(this.sysInfo, readSystemFacts(), readVersionFacts());
-    this.sysInfo.MAC = findHardwareAddress(networkInterfaces());
+    this.sysInfo.MAC = findHardwareAddress(readNetworkInterfaces() ?? {});
     localData.set(LocalDataKey.SYSTEM_TYPE, this.sysInfo.systemTypeName);
     this.publish();
   }

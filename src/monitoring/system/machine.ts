@@ -1,9 +1,10 @@
 /** What Node and the shell know of this computer at once, or nearly so. */
 import { statfs } from 'node:fs/promises';
-import { cpus, freemem, homedir, hostname, networkInterfaces, release, totalmem, version } from 'node:os';
+import { cpus, freemem, homedir, hostname, release, totalmem, version } from 'node:os';
 import { parse } from 'node:path';
 import { isMac, isWindows, macVersion } from '../../base/tools/environment';
 import { desktop } from '../../shell';
+import { readNetworkInterfaces } from '../../shell/tools/network-interfaces';
 import { resultOrFallback } from './slow-facts';
 
 export function readProcessor() {
@@ -15,7 +16,7 @@ export const readMemoryBytes = () => ({ total: totalmem(), free: freemem() });
 
 /** The address that other computers see, and its interface; nothing without a network. */
 export function findLocalInterface(): { ip: string; name: string; mac: string } | undefined {
-  for (const [name, addresses] of Object.entries(networkInterfaces())) {
+  for (const [name, addresses] of Object.entries(readNetworkInterfaces() ?? {})) {
     const externalAddress = addresses?.find(address => !address.internal && address.family === 'IPv4');
     if (externalAddress) return { ip: externalAddress.address, name, mac: externalAddress.mac };
   }
