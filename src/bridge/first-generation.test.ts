@@ -102,6 +102,14 @@ describe.each(['shared', 'isolated'] as const)('a page of the %s build', build =
       { 'notes.page': 5 },
       undefined,
     ],
+    // A student's id, which pages have as a number.
+    [
+      'FeStorageLocalData',
+      [{ type: 'deletefile', name: 7 }],
+      'PC_DeleteFileCB',
+      { callbackString: 'success' },
+      undefined,
+    ],
     ['CacheSharedData', [{ data: { a: 1 }, config: { cover: true } }], 'ReCacheSharedData', true, true],
     ['CacheSharedData', [{ data: { b: 2 } }], 'ReCacheSharedData', true, false],
     [

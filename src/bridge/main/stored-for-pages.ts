@@ -6,13 +6,14 @@ import type { DacetClientListenMethod } from '../../vocabulary/first-generation'
 import { readRecord } from './page-call';
 
 /** False for the names of the client's own entries, which a page's file must not replace. */
-const isPageFileName = (name: unknown): name is string =>
-  typeof name === 'string' && name !== '' && !isClientEntry(name);
+const isPageFileName = (name: string): boolean => name !== '' && !isClientEntry(name);
 
 /** Reads, writes or deletes a page's file, which is an entry of the store. Returns the answer for the page, if any. */
 export function handlePageFileRequest(argument: unknown): [DacetClientListenMethod, unknown] | undefined {
   const request = readRecord(argument);
-  const { type, name } = request;
+  const { type } = request;
+  // Pages also name files by numbers, such as a student's id.
+  const name = String(request.name ?? '');
   if (!isPageFileName(name)) return undefined;
   switch (type) {
     case 'writefile':
