@@ -62,8 +62,10 @@ test('an event without a target goes to the views first; the name "ROOM" leads t
       { eventName: 'hi', data: 1, options },
     );
   // The event claims to come from the window's own page, but its sender is a view.
-  await emit({ ...createOptions('browserWindow', {}), _sourceID: 1 });
+  const sending = emit({ ...createOptions('browserWindow', {}), _sourceID: 1 });
+  // Both at once: otherwise the view's next event could reach the window first.
   expect(order).toEqual(['views', 'window']);
+  await sending;
   expect(room.send2BWRenderProcess).toHaveBeenCalledWith('page:hi', 1, extInfo);
 
   await emit(createOptions('browserView', { targetName: 'ROOM' }));

@@ -44,12 +44,15 @@ export async function v2HybridEventBus(
         ...options,
         targetName: options.targetName === 'ROOM' ? 'room' : options.targetName,
       });
-    case 'all':
-      await sendToViews();
+    case 'all': {
+      // Doesn't wait for the views: the sender's next event would reach the window's page before this one.
+      const sending = sendToViews();
       try {
         sendToWindow();
       } catch (error) {
         IPCManagerLog.error('发送给所有消息 error:', messageOf(error), data);
       }
+      return sending;
+    }
   }
 }
