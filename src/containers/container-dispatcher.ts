@@ -202,6 +202,11 @@ export class ContainerDispatcher {
       signalType: command,
       signal: {},
     });
+    if (command === ContainerSignalType.Update && config.activity) {
+      // The next change ends the tries of this one.
+      config.changeToken = config.activity.expectChange();
+      config.activity.onChangeBegun(config.changeToken);
+    }
     const result = await this.consume(config, 'handleCommandConsume', activity => {
       ContainerSignalManagerLog.info('_dispatchCommandToContainer', JSON.stringify(data));
       return this.operate(config, activity, createCommandDelivery(config));

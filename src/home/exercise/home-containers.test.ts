@@ -89,3 +89,14 @@ test('a game that is closed while it starts is removed at once, and does not aff
   await vi.advanceTimersByTimeAsync(CONTAINER_TIMEOUT_TIME);
   expect(containers.isAlive(NAME)).toBe(true);
 });
+
+test('the next question waits for one try of a game that is stuck, not for all four', async () => {
+  isResponding = true;
+  await start();
+  created.views.at(-1)!.page.answer = () => {};
+  const results: boolean[] = [];
+  for (const tid of [1, 2])
+    void containers.containerUpdate(NAME, { tid }).then(result => results.push(result));
+  await vi.advanceTimersByTimeAsync(CONTAINER_TIMEOUT_TIME);
+  expect(results).toEqual([false]);
+});
