@@ -134,8 +134,8 @@ function deriveRatio(scissorInfo: unknown): RoomRatio {
 
 /** Where the courseware and the teacher are in the recorded picture, as "x,y,width,height". */
 export interface Scissor {
-  lecture_rect?: string;
-  teacher_rect?: string;
+  lecture_rect?: string | null;
+  teacher_rect?: string | null;
 }
 
 export function scissorOf(scissorInfo: unknown): Scissor {

@@ -14,7 +14,7 @@ interface Dependencies {
   isDrawnByClient: boolean;
 }
 
-const numbersOf = (text = '') => text.split(',').filter(Boolean).map(Number);
+const numbersOf = (text?: string | null) => (text ?? '').split(',').filter(Boolean).map(Number);
 
 export function createPicturePlacement({ host, lesson, layout, isDrawnByClient }: Dependencies) {
   const ClipHoleManager = new ClipHoles(isDrawnByClient);
