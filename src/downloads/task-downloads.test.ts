@@ -61,6 +61,15 @@ test('an address has one download at a time, which can be paused, resumed and st
   expect(single.checkTaskStatus(url)).toEqual({ result: false, message: 'Task not found' });
 });
 
+test('a download that is stopped in its last moment does not report its end', async () => {
+  setFaults({});
+  const onEnd = vi.fn();
+  const onProgress = ({ progress }: { progress: number }) => progress === 100 && single.stopDownload(url);
+  const { download } = await start({ onProgress, onEnd });
+  await download!.whenEnded;
+  expect([download!.state, onEnd.mock.calls]).toEqual(['stoped', []]);
+});
+
 test.each([
   [{ status: 404 }, 'error', ['error']],
   [{ silentAfter: 1000 }, 'timeout', ['timeout']],

@@ -71,6 +71,8 @@ export class CoreDownloader {
       callbacks.onError?.(error);
     });
     this.job.on('end', file => {
+      // The file was whole already when the download was stopped.
+      if (this.state === 'stoped') return;
       this.state = 'completed';
       callbacks.onEnd?.(file);
     });
