@@ -672,6 +672,7 @@ test('lessons of the older client move once; what cannot be read stays', async (
 
 test.each([
   ['https://h/p/lesson%20one.m3u8?k=1', 'lesson one.m3u8'],
+  ['https://h/p/%B5%DA1.m3u8?k=%BD%B2', '%B5%DA1.m3u8'],
   ['C:\\films\\abc.m3u8', 'abc.m3u8'],
   ['abc.m3u8', ''],
   ['https://h/p%5C..%5Cx.m3u8', 'x.m3u8'],

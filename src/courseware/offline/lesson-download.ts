@@ -115,7 +115,7 @@ export class LectureDownloader {
   ) {
     const { extInfo, id, url } = request;
     this.folder = makeVideoPathByData(extInfo?.uid, id);
-    this.film = { url, folder: this.folder, playlistName: playlistNameOf(url) };
+    this.film = { url, folder: this.folder, playlistName: getM3U8FileNameFromURL(url) };
     this.playlistPath = join(this.folder, this.film.playlistName);
     this.rooms = (extInfo?.files ?? []).filter(room => room.url);
     this.reportProgress = throttle(
@@ -239,7 +239,7 @@ export class LectureDownloader {
         room.path = await this.downloadFilm({
           url,
           folder: join(film.folder, name),
-          playlistName: playlistNameOf(url),
+          playlistName: getM3U8FileNameFromURL(url),
         });
       }
     }
@@ -376,13 +376,5 @@ function isText(beginning: Uint8Array): boolean {
     return !/[\0-\x08\x0e-\x1f]/.test(text);
   } catch {
     return false;
-  }
-}
-
-function playlistNameOf(url: string): string {
-  try {
-    return getM3U8FileNameFromURL(url);
-  } catch {
-    return '';
   }
 }

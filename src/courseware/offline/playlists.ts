@@ -40,9 +40,18 @@ export function encodeM3u8(playlist: Playlist): string {
 
 /** Empty for an address that names no playlist, or one that is no plain file name. */
 export function getM3U8FileNameFromURL(url: string): string {
-  const [path] = decodeURIComponent(url).split(PLAYLIST_EXTENSION);
+  const [path] = decodeAddress(url).split(PLAYLIST_EXTENSION);
   const start = Math.max(path!.lastIndexOf('/'), path!.lastIndexOf('\\'));
   return start < 0 ? '' : plainNameOrEmpty(`${path!.slice(start + 1)}${PLAYLIST_EXTENSION}`);
+}
+
+/** An address that isn't in UTF-8 keeps its escapes. */
+function decodeAddress(address: string): string {
+  try {
+    return decodeURIComponent(address);
+  } catch {
+    return address;
+  }
 }
 
 /** File name of a playlist on this computer. A "%" in its path is an ordinary character, unlike in an address. */
