@@ -38,11 +38,11 @@ export class RuleIndex {
   }
 
   rulesOf(route: string, type: EventType): ReadonlyMap<string, Rule[]> {
-    return this.findElements(route, type).rules;
+    return this.getOrAddElements(route, type).rules;
   }
 
   idsOf(route: string, type: EventType): string[] {
-    return [...this.findElements(route, type).ids];
+    return [...this.getOrAddElements(route, type).ids];
   }
 
   private add(rule: Rule): void {
@@ -50,15 +50,15 @@ export class RuleIndex {
     const sources = [...cds.map(({ tar }) => tar), ...fs.map(({ fr }) => fr)];
     const events = [{ et, eid } as EventSource].concat(...sources.map(eventsOf));
     for (const route of ps) {
-      const { rules } = this.findElements(route, et);
+      const { rules } = this.getOrAddElements(route, et);
       rules.set(eid, [...(rules.get(eid) ?? []), rule]);
       for (const event of events) {
-        if (event.et && event.eid) this.findElements(route, event.et).ids.add(event.eid);
+        if (event.et && event.eid) this.getOrAddElements(route, event.et).ids.add(event.eid);
       }
     }
   }
 
-  private findElements(route: string, type: EventType): WatchedElements {
+  private getOrAddElements(route: string, type: EventType): WatchedElements {
     const key = `${type} ${route}`;
     const elements = this.elementsByPage.get(key) ?? { ids: new Set(), rules: new Map() };
     this.elementsByPage.set(key, elements);
