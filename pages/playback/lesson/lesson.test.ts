@@ -244,8 +244,8 @@ test('a card that is dragged stays inside its area', () => {
   const movement = { x: -5, y: 5 };
   expect(movePlace({ left: 0, bottom: 0 }, movement, card, area)).toEqual({ left: 0, bottom: 0 });
   expect(movePlace({ left: 20, bottom: 20 }, movement, card, area)).toEqual({ left: 15, bottom: 15 });
-  expect(snapPlace({ left: 310, bottom: 260 }, card, area)).toEqual({ left: 294, bottom: 244 });
-  expect(snapPlace({ left: -4, bottom: -4 }, card, area)).toEqual({ left: 0, bottom: 0 });
+  expect(snapPlace({ left: 310, bottom: 260 }, card, area, 60)).toEqual({ left: 294, bottom: 244 });
+  expect(snapPlace({ left: -4, bottom: -4 }, card, area, 60)).toEqual({ left: 0, bottom: 60 });
 });
 
 test('the progress bar writes times, finds the second at a position, and leaves out marks that are too close', () => {

@@ -63,9 +63,11 @@ export function movePlace(place: Place, movement: { x: number; y: number }, card
   };
 }
 
-export function snapPlace(place: Place, card: Size, area: Size): Place {
+/** What lies below `lowestBottom` covers the card. */
+export function snapPlace(place: Place, card: Size, area: Size, lowestBottom: number): Place {
   const { top, right } = measureGaps(place, card, area);
   const left = place.left <= 0 ? 0 : right <= MARGIN_PX ? area.width - card.width - MARGIN_PX : place.left;
-  const bottom = top <= MARGIN_PX ? area.height - card.height - MARGIN_PX : Math.max(0, place.bottom);
+  const bottom =
+    top <= MARGIN_PX ? area.height - card.height - MARGIN_PX : Math.max(lowestBottom, place.bottom);
   return { left, bottom };
 }

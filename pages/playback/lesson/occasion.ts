@@ -9,8 +9,11 @@ import type { LiveExerciseData } from './live-exercise';
 export interface Occasion {
   /** A right answer earns coins, and a wrong one goes into the student's book of mistakes. */
   isGraded: boolean;
-  /** Pixels from the page's lower edge, which has the controls: to the card, and to the pill of a minimised card. */
-  bottomOffsetPx: { card: number; pill: number };
+  /**
+   * Pixels from the page's lower edge, which has the controls: to the card, to the lowest place where the student can
+   * leave it, and to the pill of a minimised card.
+   */
+  bottomOffsetPx: { card: number; lowestCard: number; pill: number };
   playerType: PlayerType;
   onShown?(exercise: LiveExerciseData): void;
   /** An answer that isn't accepted can be given again. */
@@ -23,7 +26,7 @@ export function reportCardEvent(name: string, { tid = '' }: LiveExerciseData): v
 
 export const recordedOccasion: Occasion = {
   isGraded: false,
-  bottomOffsetPx: { card: 100, pill: 90 },
+  bottomOffsetPx: { card: 100, lowestCard: 60, pill: 90 },
   playerType: 2,
   submit(exercise, _answer, onAccepted) {
     reportCardEvent('KELT_HUIFANG_SUBMIT_BUTTON_CLICKED', exercise);
@@ -33,7 +36,7 @@ export const recordedOccasion: Occasion = {
 
 export const createLiveOccasion = (api?: ClassApi): Occasion => ({
   isGraded: true,
-  bottomOffsetPx: { card: 40, pill: 20 },
+  bottomOffsetPx: { card: 40, lowestCard: 0, pill: 20 },
   playerType: 1,
   onShown({ exerciseId = '' }) {
     const { courseId, lessonId, classId, myUid: uid, clientID, timeOffset = 0 } = classPage;
