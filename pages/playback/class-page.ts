@@ -64,8 +64,11 @@ export interface ClassApi {
   (request: AwaitedRequest): Promise<{ data: ClassAnswer }>;
 }
 
-/** A request without an answer fails after this time. */
-const ANSWER_LIMIT_MS = 10_000;
+/**
+ * A request without an answer fails after this time. The service may need long for an exam, which a whole class begins
+ * and hands in at once.
+ */
+const ANSWER_LIMIT_MS = 30_000;
 
 /**
  * Resolves with the data of the service's answer. Anything else is a rejection: an error code, a failed request, no

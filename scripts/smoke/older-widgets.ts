@@ -150,7 +150,7 @@ async function breakExamService(context: Context) {
     classExam.fault = fault;
     await client.until(id, `document.querySelector('.before-exam .button:enabled') !== null`);
     await client.click(id, '.before-exam .button');
-    await client.until(id, `${hasTextCode('提交失败，请重试')} && ${hasTextCode('点击重试')}`, 15_000);
+    await client.until(id, `${hasTextCode('提交失败，请重试')} && ${hasTextCode('点击重试')}`, 35_000);
   }
   classExam.fault = undefined;
   await client.click(id, '.before-exam .button');

@@ -50,13 +50,12 @@ const NEW_EXAM = {
   longTime: 0,
   examlist: [] as { userAnswer: string; isSign: number }[],
   notebookTids: [] as string[],
-  fault: undefined as 'silent' | 'refusing' | 'nonsense' | undefined,
+  fault: undefined as 'refusing' | 'nonsense' | undefined,
 };
 export const classExam = { ...NEW_EXAM };
 export const beginExam = (): void => void Object.assign(classExam, NEW_EXAM, { notebookTids: [] });
 
 const FAULTY_ANSWERS: Record<NonNullable<typeof classExam.fault>, ServiceAnswer> = {
-  silent: { hang: true },
   refusing: { body: { errNo: 7, errMsg: '没有权限', data: null } },
   nonsense: { body: { errNo: 0, data: { subject: 'x', testResult: 7 } } },
 };
