@@ -12,7 +12,7 @@ export interface ClassPage {
   timeOffset?: number;
   /** Seconds since the epoch. */
   lessonStartTime?: number;
-  /** Seconds. */
+  /** Seconds, counted from the loading of the page. */
   timeToLessonStart?: number;
   /** The exam of this lesson. */
   examId?: string;
