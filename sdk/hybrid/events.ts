@@ -31,8 +31,9 @@ export const customKeySet = {
 // biome-ignore lint/suspicious/noExplicitAny: every event has its own data
 type Listener = (...data: any[]) => void;
 interface EventSource {
+  /** True on isolated pages. */
+  openContextBridge?: boolean;
   addEventListener(name: string, listener: Listener): void;
-  removeEventListener(name: string, listener: Listener): void;
 }
 
 const events = new Events<Record<string, unknown[]>>();
@@ -78,20 +79,24 @@ export const listenPageEnter = createSubscriber(customKeySet.PAGE_ENTER);
 export const listenPageLeave = createSubscriber(customKeySet.PAGE_LEAVE);
 export const listenPageDestory = createSubscriber(customKeySet.PAGE_DESTORY);
 
-/** Listeners that pass the client's events on to the bus: one for each event name, however many handlers it has. */
+/**
+ * Listeners that pass the client's events on to the bus: one for each event name, however many handlers it has. They
+ * stay for good: an isolated page that removes one listener loses all others of that name, too.
+ */
 const forwarders = new Map<string, Listener>();
-const getClient = () => page.DacetClient as EventSource | undefined;
 
 /** Calls `handler` at each event of this name. With `isLocal` only the page itself triggers it, not the app. */
 export function on(name: string, handler: Listener, isLocal = false): void {
   if (!name || typeof handler !== 'function') return;
   HybridEventBus.listen(name, handler);
   if (isLocal) return;
-  const forward = (data: unknown) => void HybridEventBus.trigger(name, data);
+  const forward = forwarders.get(name) ?? ((data: unknown) => void HybridEventBus.trigger(name, data));
+  const client = page.DacetClient as EventSource | undefined;
   if (isMobile) page[name] = forward;
-  else if (getClient() && !forwarders.has(name)) {
+  // An isolated page may have lost the forwarder, and doesn't add the same listener twice.
+  else if (client && (client.openContextBridge || !forwarders.has(name))) {
     forwarders.set(name, forward);
-    getClient()!.addEventListener(name, forward);
+    client.addEventListener(name, forward);
   }
 }
 
@@ -99,12 +104,7 @@ export function on(name: string, handler: Listener, isLocal = false): void {
 export function off(name: string, handler: Listener, isLocal = false): void {
   if (!name || typeof handler !== 'function') return;
   HybridEventBus.remove(name, handler);
-  if (isLocal) return;
-  if (isMobile) delete page[name];
-  const forward = forwarders.get(name);
-  if (!forward || events.has(name)) return;
-  forwarders.delete(name);
-  getClient()?.removeEventListener(name, forward);
+  if (isMobile && !isLocal) delete page[name];
 }
 
 /**

@@ -156,22 +156,27 @@ test.for([
   expect(calls).toEqual(expected);
 });
 
-test('in the client, an event calls each listener once, and the last listener to go removes the forwarder', async () => {
-  const listeners = new Set<(data: unknown) => void>();
+test('in the client, an event calls each listener once, and `off` leaves the listeners that the page has added itself', async () => {
   const { sdk, globals } = await showPage(load, { userAgent: IN_CLIENT });
+  // The host object of an isolated page.
+  const listeners = new Set<(data: unknown) => void>();
   globals.DacetClient = {
+    openContextBridge: true,
     addEventListener: (_name: string, listener: () => void) => listeners.add(listener),
-    removeEventListener: (_name: string, listener: () => void) => listeners.delete(listener),
+    removeEventListener: () => listeners.clear(),
   };
-  const [firstListener, secondListener] = [vi.fn(), vi.fn()];
+  const [firstListener, secondListener, ownListener] = [vi.fn(), vi.fn(), vi.fn()];
+  globals.DacetClient.addEventListener('RetMax', ownListener);
   sdk.on('RetMax', firstListener);
   sdk.on('RetMax', secondListener);
   for (const listener of listeners) listener('news');
   sdk.off('RetMax', firstListener);
   for (const listener of listeners) listener('more');
-  expect([firstListener.mock.calls, secondListener.mock.calls]).toEqual([[['news']], [['news'], ['more']]]);
   sdk.off('RetMax', secondListener);
-  expect(listeners.size).toBe(0);
+  for (const listener of listeners) listener('last');
+  expect(firstListener.mock.calls).toEqual([['news']]);
+  expect(secondListener.mock.calls).toEqual([['news'], ['more']]);
+  expect(ownListener).toHaveBeenCalledTimes(3);
 });
 
 test.for([
