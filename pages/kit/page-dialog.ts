@@ -79,6 +79,8 @@ export class Dialogv2 {
 
   hide(): void {
     clearInterval(this.countdown);
+    // The focus may be elsewhere by now, such as in a text that the student is typing.
+    if (!this.state.isShown) return;
     this.state.isShown = false;
     this.previousFocus?.focus();
   }
