@@ -69,18 +69,21 @@ export function useCamera(
   /** Also runs if the student closes the overlay before the camera has started. */
   function releaseCamera(): void {
     if (isReleased) return;
-    isReleased = true;
     host.invokeEmitOn.emit(HybridActionName.CameraRelease, {
       isOccupy: false,
       useSupportEmitOnCbk: true,
     });
-    if (stream.value) {
-      log(`${LOG_PREFIX} 摄像头关闭成功，进行归还 `);
-      stopTracks(stream.value);
-    }
+    if (stream.value) log(`${LOG_PREFIX} 摄像头关闭成功，进行归还 `);
+    stopCamera();
   }
 
-  return { isCameraLent, stream, requestCamera, releaseCamera };
+  /** The same without a word to the classroom page. */
+  function stopCamera(): void {
+    isReleased = true;
+    if (stream.value) stopTracks(stream.value);
+  }
+
+  return { isCameraLent, stream, requestCamera, releaseCamera, stopCamera };
 }
 
 function stopTracks(stream: MediaStream): void {
