@@ -13,10 +13,11 @@ test.each([
   expect(creditOf(data)).toBe(credit);
 });
 
-test('a wrong answer is shown beside the right one, shortened if it is long; a replay shows only the tip', () => {
+test('a wrong answer is shown beside the right one, shortened if it is long; a replay, or a record without answers, shows only the tip', () => {
   const wrongAnswer = { type: 4, rightAnswer: '12345678', selfAnswer: '长方形的周长', tipsContent: '再想想' };
   expect(tipsOf(wrongAnswer).answers).toEqual({ right: '12345678', self: '长方形的...' });
   expect(tipsOf({ ...wrongAnswer, isPlayBack: true })).toEqual({ text: '再想想' });
+  expect(tipsOf({ ...wrongAnswer, rightAnswer: '', selfAnswer: undefined })).toEqual({ text: '再想想' });
 });
 
 test('the tip ends with the title that the student has just got, or else with the next one', () => {

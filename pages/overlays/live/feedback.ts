@@ -141,7 +141,7 @@ export function tipsOf(data: AnswerData): Tips {
   const isTitleBehind = (data.labelPosition ?? LabelPosition.Back) === LabelPosition.Back;
   const hasTitle = label !== LabelLevel.None && isTitleBehind && name;
   const tips: Tips = { text: adaptTipsToAnswerType(type, text), title: hasTitle ? `【${name}】` : undefined };
-  if (type === AnswerType.AnswerWrong && !isPlayBack && rightAnswer !== selfAnswer) {
+  if (type === AnswerType.AnswerWrong && !isPlayBack && (rightAnswer ?? '') !== (selfAnswer ?? '')) {
     const clipAnswer = (answer?: string) => clipByDisplayWidth(String(answer ?? ''), 0, ANSWER_CLIP_WIDTH);
     tips.answers = { self: clipAnswer(selfAnswer), right: clipAnswer(rightAnswer) };
   }
