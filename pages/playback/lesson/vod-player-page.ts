@@ -57,8 +57,8 @@ export class VodPlayerPage {
     isShowExercise: true,
     playbackInfo: [] as Room[],
     liveRoomId: 0,
-    /** Seconds. */
-    maxDuration: 3600,
+    /** Seconds; 0 until the first recording is open. */
+    maxDuration: 0,
     /** What the page shows, also while the player is still on its way there. */
     currentPlayTime: 0,
     /** 0 to 100. */
@@ -69,7 +69,7 @@ export class VodPlayerPage {
   private readonly lastRoomKey: string;
   /** The last second that the player has reported; undefined until it reports one of this recording. */
   private reportedSecond: number | undefined;
-  /** False while a room's recording opens for the first time: `maxDuration` is a guess then, or another room's. */
+  /** False while a room's recording opens for the first time: `maxDuration` is 0 then, or another room's. */
   private isLengthKnown = false;
   private lastRefreshTime = Number.NEGATIVE_INFINITY;
 

@@ -61,7 +61,7 @@ export const recordPlayer: PlugIn = (element, sendAnswer) => {
       sendAnswer('callback', { type: 'OnPlayerPause' });
     },
     seek({ parameters: { pos } }) {
-      // Until the recording is open, the page assumes an hour, so a press on its progress bar could end the lesson.
+      // A page may not know the length before the recording is open: a press on its progress bar could end the lesson.
       if (player?.getDuration()) player.seekTo(1, pos);
     },
     set_volumn: ({ parameters: { volumn } }) => player?.setVol(1, volumn),
