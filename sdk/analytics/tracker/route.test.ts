@@ -4,6 +4,7 @@ import { routeOf } from './route';
 test.each([
   ['/lesson', '', 'windows', undefined, '/lesson'],
   ['/lesson', '', 'windows', '/next', '/next'],
+  ['/lesson', '', 'windows', '', '/lesson'],
   ['/lesson', '#/deep?a=1', 'windows', undefined, '/lesson#/'],
   ['/lesson', '#/deep', 'windows', '/deep', '/lesson#/deep'],
   ['/static/hy/live/enter-a1b2c3d4-hycache.html', '', 'windows', undefined, '/static/hy/live/enter.html'],

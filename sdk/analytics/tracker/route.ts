@@ -10,7 +10,7 @@ const CACHED_PAGE_PATTERN = /(?:^|\/)([^/]+)\/([^/]+)-\w{8}-hycache\.html/;
 
 /** A page that keeps its route in the address's fragment passes it as `route`; the fragment itself isn't read. */
 export function routeOf({ pathname, hash }: Address, family: string, route?: string): string {
-  const path = hash ? `${pathname}#${route ?? '/'}` : (route ?? pathname);
+  const path = hash ? `${pathname}#${route || '/'}` : route || pathname;
   const match = CACHED_PAGE_PATTERN.exec(path);
   if (!match) return path;
   const isApple = family === 'ipad' || family === 'iphone';
