@@ -75,6 +75,23 @@ test('each window is in the task bar once it is shown, with its own name and a s
   ]);
 });
 
+test('a window that takes the place of another one has the focus', async () => {
+  const open = async () => {
+    const window = real.shell.windows.create({ show: false });
+    await window.page.loadURL(real.servePage('x'));
+    window.show();
+    await window.whenShown();
+    return window;
+  };
+  const home = await open();
+  await expect.poll(() => home.page.isFocused()).toBe(true);
+  const room = await open();
+  await expect.poll(() => room.page.isFocused()).toBe(true);
+  home.hide();
+  await expect.poll(() => room.isFocused()).toBe(true);
+  for (const window of [home, room]) window.destroy();
+});
+
 test.each(['by its own script', 'at Esc'])(
   'a page that has filled the screen leaves full screen %s',
   async how => {

@@ -187,6 +187,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (this.isDestroyed) return;
     const { session } = await this.host;
     const { result } = await session.send('Runtime.evaluate', { expression: 'document.hasFocus()' });
+    // For a moment, the engine still says so of the window that has just lost the focus to another one.
+    if (result.value && this.owner.focused()) return;
     this.updateFocus(result.value);
   }
 
