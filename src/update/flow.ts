@@ -248,7 +248,9 @@ export const updateFlow = new UpdateFlow();
  */
 function toPageData({ updateInfo = {}, ...otherFields }: UpdateResponse) {
   if (UPDATE_TRUST.key) return { ...otherFields, updateInfo: { ...updateInfo, url: '' } };
-  return { ...otherFields, updateInfo, manualDownload: checkManualDownload(updateInfo) };
+  // Without an address, the browser can't fetch the installer either.
+  const manualDownload = checkManualDownload(updateInfo) && Boolean(updateInfo.url);
+  return { ...otherFields, updateInfo, manualDownload };
 }
 
 /** Whether the student has seen this offer so often that a browser had better fetch the installer. */
