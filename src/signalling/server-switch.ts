@@ -70,9 +70,9 @@ export class ServerSwitch {
   /** Reports a move if `sign` names other servers than the current ones. Throws when its addresses are unusable. */
   private reportIfMoved(sign: LongConnSign): void {
     const oldServers = identityOf(this.connection.settings.idcConfig);
-    const newServers = identityOf(readSettings(sign).idcConfig);
-    if (!newServers.idcTag || (oldServers.wss === newServers.wss && oldServers.idcTag === newServers.idcTag))
-      return;
+    const { scsUrl, idcConfig } = readSettings(sign);
+    const newServers = identityOf(idcConfig);
+    if (!scsUrl || (oldServers.wss === newServers.wss && oldServers.idcTag === newServers.idcTag)) return;
     SocketServiceLog.info(`oldWSS:${oldServers.wss} nowWSS:${newServers.wss}`);
     SocketServiceLog.info(`oldIdcTag:${oldServers.idcTag} newIdcTag:${newServers.idcTag}`);
     SocketServiceLog.info('checkAtsConfig:', sign);

@@ -174,7 +174,7 @@ export class SocketService implements Connection {
     } catch (error) {
       SocketServiceLog.error('connect error:', (error as Error).message);
       // One of the two addresses may be missing; without any there's nothing to try.
-      if (this.settings.idcTag) this.reconnect(ReConnectType.ERROR);
+      if (this.settings.scsUrl) this.reconnect(ReConnectType.ERROR);
       else this.enter({ name: 'waiting', failureCount }, 'no server is named');
     }
   }
