@@ -91,6 +91,12 @@ export class NormalChannel {
       this.socketPull();
     }
     this.deliver(frame);
+    for (const earlyFrame of earlyFrames) {
+      if (Number(earlyFrame.cur_ver_id) > version) continue;
+      // Without a later version it may not be in the stream, and then wouldn't come again.
+      if (frame.has_more && this.awaitedPull) this.awaitedPull.earlyFrames.push(earlyFrame);
+      else this.deliver(earlyFrame);
+    }
   }
 
   onPushed(frame: ServerFrame): void {
