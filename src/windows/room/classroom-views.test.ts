@@ -80,6 +80,15 @@ test('an overlay whose server sends an error page is removed', async () => {
   await vi.waitFor(() => expect(layerNames()).toEqual([]));
 });
 
+test('an overlay whose page cannot be reached is removed, but not one that leads to another page', () => {
+  for (const name of ['help', 'praise']) open(name, { type: 'UIBV' });
+  const [helpView, praiseView] = created.views;
+  const failure = { description: '', url: '', isMainFrame: true };
+  helpView!.page.emit('did-fail-load', { ...failure, code: -106 });
+  praiseView!.page.emit('did-fail-load', { ...failure, code: -3 });
+  expect(layerNames()).toEqual(['praise']);
+});
+
 test('clicks go through tips and praise, even if the page that opens them does not ask for that', () => {
   for (const name of ['aiTipsShow_7', 'singlePraise_7']) open(name, { type: 'UIBV' });
   for (const { page } of created.views) page.emit('did-finish-load');

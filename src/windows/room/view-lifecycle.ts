@@ -7,6 +7,7 @@ import {
   goClassTrackingInstance,
   performanceInstance,
 } from '../../monitoring/reports/reports';
+import { LOAD_ABORTED } from '../../shell/tools/errors';
 import type { Window } from '../../shell/types';
 import {
   BrowserViewNameAlias,
@@ -174,8 +175,8 @@ export class ViewLifecycle {
 
   /**
    * Keeps an overlay, which covers the whole lesson, from blocking it. Clicks go through until its page is there,
-   * since nobody sees the overlay before, and a server may never send the page. If the page is lost, or the server sends
-   * an error instead, the view is removed, and all pages are told that the overlay has closed.
+   * since nobody sees the overlay before, and a server may never send the page. If the page can't be reached or is lost,
+   * or the server sends an error instead, the view is removed, and all pages are told that the overlay has closed.
    */
   private keepLessonUsable(
     { id, name, url, view, page }: QELBrowserView,
@@ -198,7 +199,11 @@ export class ViewLifecycle {
     page.once('did-finish-load', onPageReady);
     // A picture that doesn't come can delay the end of the load for minutes, while the student sees the overlay.
     const removeReadyListener = page.once('dom-ready', onPageReady);
-    page.once('did-fail-load', removeReadyListener);
+    page.on('did-fail-load', ({ code, isMainFrame }) => {
+      removeReadyListener();
+      // The browser shows a grey page of its own then.
+      if (isMainFrame && code !== LOAD_ABORTED) removeLost();
+    });
     const removeErrorPage = async () => {
       if (await evaluateInPage(page, IS_ERROR_RESPONSE_SCRIPT)) removeLost();
     };
