@@ -1,8 +1,14 @@
 /** Where a page of a classroom runs. */
 
+const {
+  VITE_SERVICE_DOMAINS = 'velmora.example orvane.example pirna.example',
+  VITE_TEST_DOMAINS = 'velmora.test orvane.test',
+} = import.meta.env;
+const readDomains = (text: string): readonly string[] => text.match(/[^\s,]+/g) ?? [];
+
 /** The service's own domains. A page from elsewhere is served by the client. */
-export const productionDomains: readonly string[] = ['velmora.example', 'orvane.example', 'pirna.example'];
-export const testDomains: readonly string[] = ['velmora.test', 'orvane.test'];
+export const productionDomains = readDomains(VITE_SERVICE_DOMAINS);
+export const testDomains = readDomains(VITE_TEST_DOMAINS);
 
 const CLIENT_TOKEN = 'V_elmora_vc';
 
