@@ -131,13 +131,13 @@ export class CommonUIApi {
   }
 
   /** A page in a frame has no toasts: it asks the page that shows them. */
-  toast(message: string | ToastMessage): void {
-    if (typeof message === 'object' && message.isProxy) {
+  toast(message: string | ToastMessage | null): void {
+    if (typeof message === 'object' && message?.isProxy) {
       this.host.invokeEmitOn.emit(CommonUIEvent.createCommonUiBv, { type: 'Toast', param: message });
     } else this.genToast(message);
   }
 
-  genToast(message: string | ToastMessage): void {
+  genToast(message: string | ToastMessage | null): void {
     console.log('[toast]', message);
     try {
       this.host.clientUI.toast(message as string);
