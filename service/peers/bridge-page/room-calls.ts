@@ -574,16 +574,19 @@ function createSoundCalls({ invokeMethod }: EV2Client): Call[] {
     soundCall('resumeAudio', {}),
     soundCall('closeAudio', {}),
     {
-      name: 'a sound ends',
+      name: 'a sound ends, and is started again at once',
       run: () =>
         new Promise(resolve => {
           const codes: number[] = [];
-          invokeMethod.startAudio({ srcName }, ({ code }) => {
-            codes.push(code);
-            if (codes.length === 2) resolve(codes);
-          });
+          const play = () =>
+            invokeMethod.startAudio({ srcName }, ({ code }) => {
+              codes.push(code);
+              if (codes.length === 2) play();
+              if (codes.length === 4) resolve(codes);
+            });
+          play();
         }),
-      expected: [200, 202],
+      expected: [200, 202, 200, 202],
     },
     methodCall('startAudio', [{ srcName }, () => {}], undefined),
     methodCall('getPlayListInfo', [], { count: 1, items: [srcName] }),

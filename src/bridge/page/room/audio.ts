@@ -85,7 +85,8 @@ export function createAudioMethods(host: AudioHost) {
       // Ignore the end of a sound that was removed. Another one may have its id by now.
       if (playList.get(audioId) !== entry) return;
       entry.cb?.(createRecord(AudioStatusCode.PLAYBACK_ENDED));
-      if (!loop) cleanupAudio(audioId);
+      // The callback may have started the sound again.
+      if (!loop && playList.get(audioId) === entry) cleanupAudio(audioId);
       console.log('AudioManager_startAudio_end_播放结束', srcName, audioId);
     });
     audio.play().then(
