@@ -1,4 +1,5 @@
 /** `EV2Client`, the host object of a classroom's pages: the window's own page and the views in it. */
+import type { LocalCommonData } from '../../../base/class-data/local-common-data';
 import type { PagePort } from '../../../shell/page';
 import type { TargetType } from '../../../vocabulary/channels';
 import { PC_STAGE_ENUM } from '../../../vocabulary/rooms';
@@ -27,6 +28,8 @@ export class EV2Client implements BusMember {
   readonly __apiVersion__ = '2.6';
   /** False, because pages of a classroom aren't isolated. */
   readonly openContextBridge = false;
+  /** The data of the class, if the page's bridge script adds it. */
+  declare readonly CommonData?: LocalCommonData;
   /** Filled in by the main process when the page has loaded. */
   __browserViewName__ = '';
   /** Not a method of the class: pages may use a copy of this object, which has none. */
@@ -47,7 +50,8 @@ export class EV2Client implements BusMember {
       getIds,
       bus: this.invokeEmitOn,
       store: { get: key => data.store.get(key) },
-      isMeeting: () => Boolean(data.common.getSwitchConfig('meetingMode')?.status),
+      // Pages without data of the class can't ask the room's page to play, so they play their sounds themselves.
+      isMeeting: () => Boolean(this.CommonData?.getSwitchConfig('meetingMode')?.status),
     });
     this.bvManager = createViewManager(port, getIds);
     this.clientUI = createNativeUi(port);
