@@ -12,7 +12,7 @@ test('a button with vFocus takes the focus whenever its page gets it, until the 
     page.dispatchEvent(new Event('focus'));
     vi.runAllTimers();
   };
-  const callHook = (hook: unknown) => (hook as (element: object) => void)(button);
+  const callHook = (hook: unknown) => (hook as (element: object, binding: object) => void)(button, {});
   callHook(vFocus.mounted);
   focusPage();
   expect(button.focus).toHaveBeenCalledTimes(2);

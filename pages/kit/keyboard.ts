@@ -11,10 +11,12 @@ const focusListeners = new WeakMap<HTMLElement, AbortController>();
 
 /**
  * `v-focus`: focuses the element whenever its page has the focus and no other element does. In a dialog it also takes
- * the focus from what lies behind, where Escape and Tab would do things that the student can't see.
+ * the focus from what lies behind, where Escape and Tab would do things that the student can't see. With the value
+ * `false` it does nothing.
  */
-export const vFocus: ObjectDirective<HTMLElement> = {
-  mounted(element) {
+export const vFocus: ObjectDirective<HTMLElement, boolean | undefined> = {
+  mounted(element, { value: isWanted = true }) {
+    if (!isWanted) return;
     const takeFocus = () => {
       const { activeElement, body } = document;
       const dialog = element.closest('[role=dialog]');
