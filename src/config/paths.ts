@@ -20,6 +20,7 @@ export const STATIC_COMMON_RESOURCE_PATH = join(STATIC_PATH, LOCAL_FE_STATIC_ENU
 /** The client's own pages. */
 export const RENDER_PATH = join(PROJECT_PATH, 'dist-render/render/pages');
 export const BRIDGE_SCRIPTS_PATH = join(PROJECT_PATH, 'bridge-scripts');
+export const VOLUME_METER_PATH = join(BRIDGE_SCRIPTS_PATH, 'processor.js');
 
 export const APP_HOME_PATH = application.getPath('home');
 /** The roaming folder on Windows. */

@@ -651,8 +651,8 @@ export interface Network {
   readonly schemes: Schemes;
   readonly hooks: RequestHooks;
   readonly cookies: Cookies;
-  /** Pages may show pictures and media of this folder by `file://`. */
-  allowFiles(folder: string): void;
+  /** Pages may load the files of this folder, or this one file, by `file://`. */
+  allowFiles(path: string): void;
   /**
    * All other pages get neither camera, microphone nor clipboard, are sent no messages, and open no sockets to the
    * domains. Called before the start; until then every page counts as own.

@@ -2,17 +2,18 @@ import { readFileSync } from 'node:fs';
 import { cpus, release, version } from 'node:os';
 import { join } from 'node:path';
 import { BwLog } from '../base/log/logger';
-import { BRIDGE_SCRIPTS_PATH, isCoreConfigMode, runtimeConfig } from '../config';
+import { BRIDGE_SCRIPTS_PATH, isCoreConfigMode, runtimeConfig, VOLUME_METER_PATH } from '../config';
 import type { BridgeScript, PageOptions, Transferable } from '../shell/types';
 import type { PageSettings } from './page-settings';
 
 const scriptTexts = new Map<string, string>();
 
-/** What the players in pages report of this computer, and the configuration mode. */
+/** What the players in pages report of this computer, and facts about the client. */
 const readComputerFacts = () => ({
   device: cpus()[0]?.model ?? '',
   osVersion: `${version()}_${release()}`,
   isCoreConfigMode,
+  volumeMeterPath: VOLUME_METER_PATH,
 });
 
 /** The built script of `src/bridge/scripts/<name>.ts`, read when the first page needs it. */

@@ -18,7 +18,7 @@ let page: Page;
 
 beforeAll(async () => {
   service = await new Service([bridgePeer, reportsPeer]).start();
-  const scriptNames = ['bw', 'bv', 'parentbv', 'client-ui'];
+  const scriptNames = ['bw', 'bv', 'parentbv', 'client-ui', 'processor'];
   const texts = await Promise.all(scriptNames.map(bundleBridge));
   shell = await prepareShell({
     serviceUrl: service.origin,
@@ -47,6 +47,8 @@ beforeAll(async () => {
   appState.setState(STATE.APP.QEL_SYS_INFO, { systemVersionCode: '10', systemTypeName: 'test' });
   ipcInit();
   await protocolManager._bootstrap();
+  // As in the client: pages load files of the disk.
+  shell.application.appendSwitch('disable-web-security');
   // Fake devices, so that there are a microphone, a loudspeaker and a camera on every computer.
   for (const kind of ['device', 'ui']) shell.application.appendSwitch(`use-fake-${kind}-for-media-stream`);
   await shell.application.start();

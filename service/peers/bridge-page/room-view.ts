@@ -20,10 +20,14 @@ const tasks = {
     return received.log;
   },
   getNotice: (_: undefined) => received.notice,
-  /** For microphones, loudspeakers and cameras: whether there are any, and all of them have names. */
+  /**
+   * For microphones, loudspeakers and cameras: whether there are any, and all of them have names. Fails if the volume
+   * meter can't be loaded.
+   */
   async checkDevices(_: undefined) {
     const { MediaDevices: devices } = client;
     await devices.initSDK();
+    await new AudioContext().audioWorklet.addModule(`file://${devices.getProcessorFile()}`);
     const deviceLists = [
       await devices.getMicList(),
       await devices.getSpkList(),

@@ -1,5 +1,5 @@
 import { ProtocolLog } from '../../base/log/logger';
-import { APP_USER_LOCAL_TEMP_PATH } from '../../config';
+import { APP_USER_LOCAL_TEMP_PATH, VOLUME_METER_PATH } from '../../config';
 import { network } from '../../shell';
 import { PC_SCHEMES } from '../../vocabulary';
 import * as brask from './brask';
@@ -40,4 +40,5 @@ export const protocolManager = new ProtocolManager(protocolInstance, [
   brask._initProtocol,
   // Pages get paths of a lesson's packages and of pictures that they have taken, and show pictures from there.
   () => network.allowFiles(APP_USER_LOCAL_TEMP_PATH),
+  () => network.allowFiles(VOLUME_METER_PATH),
 ]);

@@ -3,7 +3,6 @@ import { messageOf } from '../../../base/tools/failures';
 import type { PagePort } from '../../../shell/page';
 import type { mediaRequests, SoundDeviceKind } from '../../../vocabulary/contracts/media';
 import { toTypedPort } from '../typed-port';
-import { registerVolumeMeter } from './volume-meter';
 
 export interface MediaDeviceRecord {
   deviceId: string;
@@ -15,7 +14,6 @@ const isMac = () => navigator.userAgent.includes('Macintosh');
 export function createMediaDevices(port: PagePort) {
   const { request } = toTypedPort<typeof mediaRequests>(port);
   let devices: MediaDeviceInfo[] | undefined;
-  let volumeMeterAddress = '';
 
   const refreshDevices = async () => {
     devices = await navigator.mediaDevices.enumerateDevices();
@@ -56,13 +54,8 @@ export function createMediaDevices(port: PagePort) {
     getMicList: createDeviceLister('audioinput'),
     getSpkList: createDeviceLister('audiooutput'),
     getCameraList: createDeviceLister('videoinput'),
-    /** The address of an audio worklet, "vumeter". */
-    getProcessorFile(): string {
-      volumeMeterAddress ||= URL.createObjectURL(
-        new Blob([`(${registerVolumeMeter})()`], { type: 'text/javascript' }),
-      );
-      return volumeMeterAddress;
-    },
+    /** The path of an audio worklet, "vumeter". Pages load it as a `file:` address. */
+    getProcessorFile: () => String(port.startValues.volumeMeterPath),
     /** Per cent. 0 while the sound is off, or if the volume can't be read. */
     getVolume: async () => (await request('mediaDevices_getVolume')) ?? 0,
     setDefaultMic: createDefaultSetter('audioinput'),

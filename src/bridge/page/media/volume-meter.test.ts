@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { registerVolumeMeter } from './volume-meter';
 
-/** Runs the function as the audio thread does: from its text, without the rest of its module. */
+/** Runs the function with what the audio thread offers. */
 function startOnAudioThread() {
   const thread = { time: 0, messages: [] as { eventType: string; volume: number }[] };
   class AudioWorkletProcessor {

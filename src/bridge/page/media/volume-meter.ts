@@ -5,10 +5,7 @@ declare class AudioWorkletProcessor {
   readonly port: MessagePort;
 }
 
-/**
- * Tells the page twice a second how loud a microphone is. Runs on the audio thread, where nothing else of this module
- * exists.
- */
+/** Tells the page twice a second how loud a microphone is. Runs on the audio thread. */
 export function registerVolumeMeter(): void {
   const REPORT_INTERVAL_SECONDS = 0.5;
   const KEPT_SHARE = 0.8;
