@@ -51,12 +51,17 @@ test.each([
   expect(reply.mock.calls.filter(([{ code }]) => code === 203)).toHaveLength(failureCount);
 });
 
-test('a failed download is not retried after the student has stopped it', () => {
+test('a failed download can be paused before it is retried, and then is not', async () => {
   const { downloads, sentMessages, pushResult } = createDownloads({ retriesByDefault: true });
+  const onPaused = vi.fn();
   downloads.start({ id: '12' }, vi.fn());
   pushResult({ id: '12', code: 203 });
-  downloads.stop('12');
+  downloads.stop('12', onPaused);
+  // The page may wait for this call, and change what it shows only then.
+  await Promise.resolve();
+  expect(onPaused).not.toHaveBeenCalled();
   vi.runAllTimers();
+  expect(onPaused).toHaveBeenCalledExactlyOnceWith({ code: 200, id: '12' });
   expect(sentMessages.at(-1)).toEqual(['stopDownload', { id: '12' }]);
 });
 
@@ -74,14 +79,18 @@ test('a lesson that is paused and continued before its download began does not r
   expect(onPaused).not.toHaveBeenCalled();
 });
 
-test('a pause is reported only once if the lesson is continued before the pause was confirmed', () => {
-  const { downloads, push } = createDownloads();
+test.each([
+  ['is being downloaded', progressPush],
+  ['has failed', { event: 'return_call', data: { subEvent: 'doneCallback', data: { id: '12', code: 203 } } }],
+])('a pause of a lesson that %s is reported once, also if the lesson is continued at once', (_, message) => {
+  const { downloads, push } = createDownloads({ retriesByDefault: true });
   const onPaused = vi.fn();
   downloads.start({ id: '12' }, vi.fn());
-  push(progressPush);
+  push(message);
   downloads.stop('12', onPaused);
   downloads.start({ id: '12' }, vi.fn());
   expect(onPaused).toHaveBeenCalledExactlyOnceWith({ id: '12', code: 200 });
+  vi.runAllTimers();
   push({ event: 'return_call', data: { subEvent: 'stopCallback', data: { id: '12', code: 200 } } });
   expect(onPaused).toHaveBeenCalledOnce();
 });

@@ -43,7 +43,7 @@ const RESTART_DELAYS_MS = [0, 1000, 5000, 20_000];
 interface StartedDownload {
   params: DownloadParams;
   restartCount: number;
-  /** The client has reported progress: the lesson no longer waits in the queue. */
+  /** The client has reported progress since the last start: the lesson no longer waits in the queue. */
   hasBegun: boolean;
 }
 
@@ -62,22 +62,30 @@ export class LessonDownloadRequests {
   /** `onReply` hears every progress and result of the download. */
   start(params: DownloadParams, onReply?: DownloadCallback): void {
     this.startedDownloads.set(String(params.id), { params, restartCount: 0, hasBegun: false });
-    // An earlier pause may not be confirmed yet. Its callback is called below, because a confirmation that comes later
-    // says nothing about this start.
-    const onPaused = this.callbacks.get(`stop_${params.id}`);
-    this.callbacks.delete(`stop_${params.id}`);
     this.registerCallback(`download_${params.id}`, onReply);
     this.transport.send('startDownload', { ...params });
-    if (this.unconfirmedPauses.delete(String(params.id)))
-      onPaused?.({ code: ILectureDownloadCodeNo.SUCCESS, id: params.id });
+    // An earlier pause may not be confirmed yet, and a confirmation that comes later says nothing about this start.
+    this.confirmPause(params.id);
   }
 
   stop(id: unknown, onReply?: DownloadCallback): void {
-    // The client doesn't confirm the pause of a lesson that still waits in the queue.
-    if (this.startedDownloads.get(String(id))?.hasBegun !== false) this.unconfirmedPauses.add(String(id));
+    const download = this.startedDownloads.get(String(id));
     this.startedDownloads.delete(String(id));
     this.registerCallback(`stop_${id}`, onReply);
     this.transport.send('stopDownload', { id });
+    // The client doesn't confirm the pause of a lesson that waits in the queue. If the lesson waits there after a failure,
+    // the page takes it for one that is being downloaded, and gets its confirmation from here.
+    const isWaiting = download?.hasBegun === false;
+    const hasFailed = isWaiting && download.restartCount > 0;
+    if (!isWaiting || hasFailed) this.unconfirmedPauses.add(String(id));
+    if (hasFailed) setTimeout(() => this.confirmPause(id));
+  }
+
+  /** Tells the page that its pause is done, if the client hasn't done so. */
+  private confirmPause(id: unknown): void {
+    const onPaused = this.callbacks.get(`stop_${id}`);
+    this.callbacks.delete(`stop_${id}`);
+    if (this.unconfirmedPauses.delete(String(id))) onPaused?.({ code: ILectureDownloadCodeNo.SUCCESS, id });
   }
 
   downloadNotes(params: Record<string, unknown>, onReply?: DownloadCallback): void {
@@ -134,6 +142,7 @@ export class LessonDownloadRequests {
     const delayMs = download && RESTART_DELAYS_MS[download.restartCount];
     if (!download || delayMs === undefined) return false;
     download.restartCount += 1;
+    download.hasBegun = false;
     this.transport.send('stopDownload', { id });
     setTimeout(() => {
       if (this.startedDownloads.get(String(id)) === download)
