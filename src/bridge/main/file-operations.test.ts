@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { beforeEach, expect, test } from 'vitest';
+import { fakeShell } from '../../../test/support/fake-shell';
 import { localData } from '../../base/store/local-data';
 import { addressMap } from '../../shell/network/address-map';
 import { ILectureDownloadListStatus } from '../../vocabulary';
@@ -80,6 +81,15 @@ test("a file's address and a path with backslashes are read like its path", asyn
   for (const pathOrAddress of [address, addressMap.toEngine(address), path.replaceAll('/', '\\')]) {
     expect(await fileReader(pathOrAddress)).toEqual({ status: 0, message: '', content: 'text' });
   }
+});
+
+test('a student who clicks twice before the dialog appears chooses once for both clicks', async () => {
+  let dialogCount = 0;
+  const showOpenDialog = async () => ({ filePaths: [`/chosen/${++dialogCount}`] });
+  Object.assign(fakeShell.desktop, { showOpenDialog });
+  const openDir = async () => (await busFileOperations.openDir({ path: folder })).data;
+  expect(await Promise.all([openDir(), openDir()])).toEqual([{ path: '/chosen/1' }, { path: '/chosen/1' }]);
+  expect(await openDir()).toEqual({ path: '/chosen/2' });
 });
 
 test('getLectureTotalCache lists the downloaded lessons of one student, with the data stored by pages', async () => {

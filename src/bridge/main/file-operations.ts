@@ -113,7 +113,21 @@ async function readContent(path: string, config: FileParams['config']): Promise<
   return { status: 1, content: '', message: 'read file error' };
 }
 
-async function chooseFolder(title: string, path: string): Promise<string | undefined> {
+/** The choices that are under way, by the folder that the page has named. */
+const pendingChoices = new Map<string, Promise<string | undefined>>();
+
+/**
+ * A student may click again before the dialog appears. Both clicks get the chosen folder, because pages without isolation
+ * take the first answer for both.
+ */
+function chooseFolder(title: string, path: string): Promise<string | undefined> {
+  const pendingChoice =
+    pendingChoices.get(path) ?? showFolderDialog(title, path).finally(() => pendingChoices.delete(path));
+  pendingChoices.set(path, pendingChoice);
+  return pendingChoice;
+}
+
+async function showFolderDialog(title: string, path: string): Promise<string | undefined> {
   const isThere = path && (await exists(path)).result;
   const { filePaths } = await desktop.showOpenDialog(null, {
     title,
