@@ -3,9 +3,10 @@
  * name when it is whole; until then it is a partial file beside, from which a later transfer can go on.
  */
 import { createWriteStream } from 'node:fs';
-import { mkdir, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { makeFolder } from '../base/files/file-system';
 import type { TaskContext } from '../base/tools/remote-tasks';
 import { rename, rm } from '../shell/tools/held-files';
 import type { GrowingDigest } from './digest';
@@ -33,7 +34,7 @@ export async function transfer(request: TransferRequest, context: TransferContex
   const partialPath = join(request.folder, request.partialName);
   const growingDigest = request.digest ? context.createDigest?.(partialPath) : undefined;
   try {
-    await mkdir(request.folder, { recursive: true });
+    await makeFolder(request.folder);
     // Without a digest or a validator there is no way to tell whether the part on the disk is from the same file.
     const existingBytes = request.digest || request.validator ? await sizeOf(partialPath) : 0;
     const response = await requestFile(request, existingBytes, context.signal);
@@ -42,7 +43,7 @@ export async function transfer(request: TransferRequest, context: TransferContex
     const requestedName = request.fileName || nameFromResponse(response.disposition, request.url);
     const fileName = request.override ? requestedName : await findFreeName(request.folder, requestedName);
     const filePath = join(request.folder, fileName);
-    await mkdir(dirname(filePath), { recursive: true });
+    await makeFolder(dirname(filePath));
     await rename(partialPath, filePath);
     return { filePath, fileName, totalSize: size, onDiskSize: size, downloadedSize: size - response.start };
   } catch (error) {

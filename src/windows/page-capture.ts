@@ -1,5 +1,5 @@
-import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep, win32 } from 'node:path';
+import { makeFolder } from '../base/files/file-system';
 import { MAX_NAME_LENGTH, MAX_PATH_LENGTH } from '../base/files/plain-names';
 import { findDefaultFolders, userSettingManager } from '../base/files/user-settings';
 import { IpcLog } from '../base/log/logger';
@@ -154,7 +154,7 @@ async function writePicture(step: string, folder: string, name: string, bytes: B
 
 async function writeFileIn(folder: string, name: string, bytes: Bytes): Promise<string> {
   const path = joinInside(folder, name);
-  await mkdir(dirname(path), { recursive: true });
+  await makeFolder(dirname(path));
   await writeWhole(path, bytes instanceof Uint8Array ? bytes : [...bytes]);
   return path;
 }

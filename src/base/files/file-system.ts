@@ -1,4 +1,4 @@
-/** Copies, moves, renames and removes files and folders. These functions log nothing, and throw when they fail. */
+/** Makes, copies, moves, renames and removes files and folders. These functions log nothing, and throw when they fail. */
 import {
   constants,
   copyFileSync,
@@ -11,7 +11,7 @@ import {
   statSync,
   symlinkSync,
 } from 'node:fs';
-import { access, cp, readdir, stat } from 'node:fs/promises';
+import { access, cp, mkdir, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative } from 'node:path';
 import { rename, renameSync, rm, rmSync } from '../../shell/tools/held-files';
 import type { FolderTimes } from '../../vocabulary/contracts/second-generation';
@@ -45,6 +45,19 @@ export const exists = (path: string): Promise<boolean> =>
     () => true,
     () => false,
   );
+
+/**
+ * Makes a folder and those above it. Use this for folders that a student picks: Windows refuses to make a whole drive,
+ * such as a memory stick, although it is there.
+ */
+export async function makeFolder(path: string, mode?: number): Promise<void> {
+  try {
+    await mkdir(path, { recursive: true, mode });
+  } catch (error) {
+    const stats = await stat(path).catch(() => undefined);
+    if (!stats?.isDirectory()) throw error;
+  }
+}
 
 /** What a Mac adds to folders and archives. */
 const MAC_EXTRAS = ['.DS_Store', '__MACOSX'];

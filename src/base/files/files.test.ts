@@ -7,16 +7,18 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { mkdir, open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { removeFolder } from '../../../test/support/remove-folder';
 import { LocalStorage } from '../store/local-storage';
 import { Md5File } from './file-hash';
-import { listByTime, movePath } from './file-system';
+import { listByTime, makeFolder, movePath } from './file-system';
 import { FileOperation } from './line-files';
 import { copyFile } from './tree-copies';
+
+vi.mock('node:fs/promises', { spy: true });
 
 let folder: string;
 beforeEach(() => {
@@ -44,6 +46,13 @@ test('listByTime sorts entries by the time of their last change', async () => {
     ['sub'],
   ]);
   expect(await listByTime(pathTo('missing'))).toEqual([]);
+});
+
+test('a folder that is there counts as made even if the system refuses, as Windows does for a whole drive', async () => {
+  const refusal = new Error('EPERM');
+  vi.mocked(mkdir).mockRejectedValueOnce(refusal).mockRejectedValueOnce(refusal);
+  await makeFolder(folder);
+  await expect(makeFolder(pathTo('missing'))).rejects.toBe(refusal);
 });
 
 test('copying the children of a folder stops at the first one that exists, unless it may overwrite', async () => {

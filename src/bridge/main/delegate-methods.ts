@@ -14,6 +14,7 @@ import { leaveClass, quitClient } from './class-and-quit';
 import { pingService, readSystemVersion } from './client-facts';
 import { answerAppDataFolder, commonMethods, createMaximizeMethod, createTintMethod } from './common-methods';
 import { openTarget, showTarget } from './desktop-actions';
+import { changeInOrder } from './file-changes';
 import { type PageMethod, readRecord, readText } from './page-call';
 import { cleanFolderNames, savePicture, saveScreenShot } from './pictures';
 import { type ProgramResult, tryExec, tryExecFile, trySpawn } from './programs-for-pages';
@@ -100,7 +101,8 @@ export const unisolatedMethods: Partial<Record<DacetClientInvokeMethod, PageMeth
   },
   /** Fails for a picture that doesn't exist, and for a folder. */
   DeletePic: async call => {
-    await unlink(pathStrFormat(readText(call.args[0])));
+    const path = pathStrFormat(readText(call.args[0]));
+    await changeInOrder(path, () => unlink(path));
     call.answer('RetDeletePic', { isDeleteSuccess: 0 });
   },
   UploadFile: async call => {

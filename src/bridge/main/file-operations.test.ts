@@ -10,8 +10,10 @@ import { localData } from '../../base/store/local-data';
 import { addressMap } from '../../shell/network/address-map';
 import { ILectureDownloadListStatus } from '../../vocabulary';
 import type { FileParams } from '../../vocabulary/contracts/first-generation';
+import { changeInOrder } from './file-changes';
 import { busFileOperations, isolatedFileOperations } from './file-operations';
 import { fileDelete, fileReader } from './file-primitives';
+import { savePicture } from './pictures';
 
 let folder: string;
 beforeEach(() => {
@@ -81,6 +83,28 @@ test("a file's address and a path with backslashes are read like its path", asyn
   for (const pathOrAddress of [address, addressMap.toEngine(address), path.replaceAll('/', '\\')]) {
     expect(await fileReader(pathOrAddress)).toEqual({ status: 0, message: '', content: 'text' });
   }
+});
+
+test('a page empties a folder, saves a picture there and reads it, without waiting for the answers', async () => {
+  const { createDir, deleteFile, readFile } = isolatedFileOperations;
+  const marks = join(folder, 'marks');
+  const path = join(marks, '1.png');
+  await createDir({ path: marks });
+  await savePicture(btoa('old'), path);
+  const [, , , answer] = await Promise.all([
+    deleteFile({ path: marks }),
+    createDir({ path: marks }),
+    savePicture(btoa('new'), path),
+    readFile({ path }),
+  ]);
+  expect(answer).toMatchObject({ data: { content: 'new' } });
+});
+
+test('while one file is slow to save, pages go on with the others of its folder', async () => {
+  void changeInOrder(join(folder, 'lesson.mp4'), () => new Promise(() => {}));
+  expect(await busFileOperations.createDir({ path: folder })).toMatchObject({ data: { result: true } });
+  expect(await busFileOperations.exists({ path: folder })).toMatchObject({ data: { result: 'dir' } });
+  await savePicture(btoa('new'), join(folder, '1.png'));
 });
 
 test('a student who clicks twice before the dialog appears chooses once for both clicks', async () => {

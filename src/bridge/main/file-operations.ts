@@ -66,8 +66,10 @@ export const isolatedFileOperations: FileOperations = {
   createDir: async params => ({
     code: 200,
     name: 'createDir',
-    // An existing folder stays as it is, whatever the options say.
-    data: Boolean((await exists(params.path)).result) || (await dir(params.path, params.config)).result,
+    // Without the option "empty", because an existing folder stays as it is. A file of this name counts as one.
+    data:
+      (await dir(params.path, { mode: params.config?.mode })).result ||
+      Boolean((await exists(params.path)).result),
     options: params,
   }),
   readFile: async ({ path, config }) => ({ name: 'readFile', data: await readContent(path, config) }),

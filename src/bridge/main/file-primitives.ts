@@ -3,12 +3,13 @@
  * A file's address is accepted wherever a path is.
  */
 
-import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import type { FileKind } from '../../base/files/file-system';
+import { readdir, readFile, stat } from 'node:fs/promises';
+import { join, parse, resolve } from 'node:path';
+import { type FileKind, makeFolder } from '../../base/files/file-system';
 import { messageOf } from '../../base/tools/failures';
 import { pathStrFormat } from '../../base/tools/path-format';
 import { rm } from '../../shell/tools/held-files';
+import { changeInOrder, saveInOrder, waitForChanges } from './file-changes';
 
 export interface FolderEntry {
   name: string;
@@ -24,9 +25,17 @@ function requirePath(path: string): string {
   return pathStrFormat(path);
 }
 
+/** Also fails for a whole drive. Students can choose one for their notes, and all else on it has to stay. */
+function requireDeletable(path: string): string {
+  const ownPath = requirePath(path);
+  if (!parse(resolve(ownPath)).base) throw new Error('a whole drive is never emptied');
+  return ownPath;
+}
+
 export async function fileReader(path: string, options?: { encoding?: BufferEncoding } | null) {
   if (!path) return { status: 1, message: 'filePath not found', content: '' };
   try {
+    await waitForChanges(path);
     const content = await readFile(requirePath(path.replaceAll('\\', '/')), {
       encoding: options?.encoding ?? 'utf8',
     });
@@ -43,8 +52,7 @@ export async function fileWriter(
   options?: { encoding?: BufferEncoding },
 ) {
   try {
-    await mkdir(dirname(requirePath(path)), { recursive: true });
-    await writeFile(requirePath(path), content, options);
+    await saveInOrder(requirePath(path), content, options);
     return { result: true, message: '' };
   } catch (error) {
     return { result: false, message: messageOf(error) };
@@ -54,7 +62,8 @@ export async function fileWriter(
 /** A file, or a folder with all that is in it. */
 export async function fileDelete(path: string) {
   try {
-    await rm(requirePath(path), { recursive: true, force: true });
+    const remove = () => rm(requireDeletable(path), { recursive: true, force: true });
+    await changeInOrder(path, remove, { withContent: true });
     return { result: true, path };
   } catch (err) {
     return { result: false, path, err: messageOf(err) };
@@ -70,6 +79,7 @@ export async function exists(path: string, options?: { type?: FileKind } | null)
 
 async function kindOf(path: string): Promise<FileKind | false> {
   try {
+    await waitForChanges(path);
     const stats = await stat(requirePath(path));
     if (stats.isFile()) return 'file';
     return stats.isDirectory() ? 'dir' : 'other';
@@ -79,9 +89,13 @@ async function kindOf(path: string): Promise<FileKind | false> {
 }
 
 export async function dir(path: string, options?: { empty?: boolean; mode?: number } | null) {
+  const isEmptied = Boolean(options?.empty);
+  const make = async () => {
+    await makeFolder(requirePath(path), options?.mode);
+    if (isEmptied) await emptyFolder(requireDeletable(path));
+  };
   try {
-    await mkdir(requirePath(path), { recursive: true, mode: options?.mode });
-    if (options?.empty) await emptyFolder(requirePath(path));
+    await changeInOrder(path, make, { withContent: isEmptied });
     return { result: true };
   } catch (err) {
     return { result: false, err: messageOf(err) };
@@ -95,12 +109,15 @@ async function emptyFolder(folder: string): Promise<void> {
 }
 
 /** The names in a folder. Faster than `listDir`, which has to read everything below a lesson's folder for its sizes. */
-export const listNames = async (path: string): Promise<string[]> =>
-  path ? readdir(pathStrFormat(path)).catch(() => []) : [];
+export async function listNames(path: string): Promise<string[]> {
+  await waitForChanges(path, { withContent: true });
+  return path ? readdir(pathStrFormat(path)).catch(() => []) : [];
+}
 
 export async function listDir(path: string, options?: { fullPath?: boolean } | null): Promise<FolderEntry[]> {
   // Nothing lies at an empty path, which would be read as the folder that the client runs in.
   const folder = path && pathStrFormat(path);
+  await waitForChanges(path, { withContent: true });
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   return Promise.all(
     entries.map(async entry => ({

@@ -1,9 +1,10 @@
-import { mkdir, writeFile } from 'node:fs/promises';
-import { dirname, normalize, win32 } from 'node:path';
+import { writeFile } from 'node:fs/promises';
+import { normalize, win32 } from 'node:path';
 import { exists } from '../../base/files/file-system';
 import { base64OfPicture } from '../../base/tools/base64';
 import { isWindows } from '../../base/tools/environment';
 import type { Page } from '../../shell/types';
+import { changeInOrder, saveInOrder } from './file-changes';
 
 const JPEG_QUALITY = 100;
 const positiveOrZero = (value: unknown) => (typeof value === 'number' && value > 0 ? value : 0);
@@ -17,8 +18,7 @@ export async function saveScreenShot(page: Page, path: string, corners: readonly
     width > 0 && height > 0 ? { x: left, y: top, width, height } : undefined,
   );
   const bytes = await picture.toJPEG(JPEG_QUALITY);
-  await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, bytes);
+  await saveInOrder(path, bytes);
   return Buffer.from(bytes).toString('base64');
 }
 
@@ -49,5 +49,5 @@ export const decodePicture = (text: string): Buffer => Buffer.from(base64OfPictu
 
 /** The folder has to be there. */
 export function savePicture(text: string, path: string): Promise<void> {
-  return writeFile(normalize(path), decodePicture(text));
+  return changeInOrder(path, () => writeFile(normalize(path), decodePicture(text)));
 }

@@ -1,6 +1,4 @@
 /** The main process's side of the first host object. Both kinds of pages can be served side by side. */
-import { mkdir } from 'node:fs/promises';
-import { dirname } from 'node:path';
 import { qelLocalStorage } from '../../base/store/local-storage';
 import { appState, STATE } from '../../base/store/state-hub';
 import { downloadsForPages } from '../../home/downloads-for-pages';
@@ -17,11 +15,12 @@ import { LECTURE_DOWNLOAD } from '../../vocabulary/first-generation';
 import { beforeClassBVHybrid } from './before-class-views';
 import { dispatchCall } from './delegate-dispatcher';
 import { dacetClientEmitOnBackend as bus } from './emit-on';
+import { saveInOrder } from './file-changes';
 import { answerFileRequest, serveFileChannels } from './file-manager';
 import { serveHostWindow } from './host-window';
 import { serveIsolatedMethods } from './isolated-transport';
 import { serveLectureChannels } from './lesson-download-channels';
-import { savePicture } from './pictures';
+import { decodePicture } from './pictures';
 import { serveIsolatedPreDownload, servePreDownload } from './pre-download';
 import { serveStoreCopies, storeHybrid } from './store-channels';
 import { serveV3 } from './v3-methods';
@@ -58,10 +57,7 @@ const serveAllPages = once(() => {
       appState.setState(STATE.APP.PLAYER_PIDS, [...playerProcessIds.add(id)].join());
       return id;
     },
-    async player_savePicture(_event, picture, path) {
-      await mkdir(dirname(path), { recursive: true });
-      await savePicture(picture, path);
-    },
+    player_savePicture: (_event, picture, path) => saveInOrder(path, decodePicture(picture)),
   });
   serve(messages, snapshotQuestion, { 'offline-snapshot': () => qelLocalStorage.readFileSync() });
 });

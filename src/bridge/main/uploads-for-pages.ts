@@ -3,6 +3,7 @@ import { openAsBlob } from 'node:fs';
 import { basename } from 'node:path';
 import { netRequest } from '../../base/http/net-request';
 import { apis, UPLOAD_FILE_TOKEN } from '../../config';
+import { waitForChanges } from './file-changes';
 import { decodePicture } from './pictures';
 
 const UPLOAD_TIME_LIMIT_MS = 10_000;
@@ -37,6 +38,7 @@ export async function uploadMarkedPicture(path: string): Promise<unknown> {
 
 /** A file as a browser's form sends it, with its name and type. */
 async function openForForm(path: string): Promise<File> {
+  await waitForChanges(path);
   const { default: mime } = await import('mime');
   return new File([await openAsBlob(path)], basename(path), { type: mime.getType(path) ?? '' });
 }
