@@ -75,7 +75,7 @@ export function createRoomCalls(client: EV2Client, folder: string): Call[] {
     methodCall('max', [], successAnswer('EV2Max', ids, { isFullScreen: true })),
     methodCall('isMax', [], { ...successAnswer('EV2IsMax', ids), isMax: false }),
     methodCall('max', [], successAnswer('EV2Max', ids, { isFullScreen: false })),
-    methodCall('getContentSize', [], successAnswer('EV2GetContentSize', ids, [some.number, some.number])),
+    methodCall('getContentSize', [], successAnswer('EV2GetContentSize', ids, [1070, 680])),
     methodCall('setBrowserViewResetZoom', [], successAnswer('EV2SetBrowserViewResetZoom', ids)),
     methodCall(
       'isSupportEyepro',

@@ -1,5 +1,6 @@
 import { inBackground } from '../../../base/log/background';
 import { localData } from '../../../base/store/local-data';
+import { NORMAL_SIZE } from '../../../config';
 import { mayCall } from '../../../network/rights';
 import type { Window } from '../../../shell/types';
 import { LocalDataKey } from '../../../vocabulary';
@@ -38,6 +39,8 @@ function leaveErrorPage({ window, views, event, channel }: RoomCall): void {
 
 /** Maximises or restores the room's window, and stores the result, because pages read it from the store. */
 function toggleRoomSize(window: Window): boolean {
+  // Rooms open with a larger minimum, which would also be the restored window's height.
+  window.setMinimumSize(NORMAL_SIZE.width, NORMAL_SIZE.height);
   const isMaximized = toggleMaximized(window);
   localData.set(LocalDataKey.IS_MAX, String(isMaximized));
   return isMaximized;
