@@ -289,6 +289,22 @@ test('dragging a drag region moves the window, except from its no-drag parts', a
   window.destroy();
 });
 
+test('a window can also be dragged by a link in its drag region, and the link is not followed', async () => {
+  const window = await open(
+    { width: 400, height: 300, x: 100, y: 100 },
+    '<body style="-webkit-app-region: drag; margin: 0; font-size: 90px"><a href="#link">Velmora</a>',
+  );
+  const { page } = window;
+  await expect.poll(() => page.executeJavaScript('screenX')).toBe(100);
+  await page.executeJavaScript(`void addEventListener('pointercancel', () => (location.hash = 'cancelled'))`);
+  const path = [0, 10, 20, 30, 40].map(step => ({ x: 100 + step, y: 60 }));
+  await drag(page, path);
+  expect(await page.executeJavaScript('location.hash')).toBe('');
+  await click(page, path[0]!);
+  expect(await page.executeJavaScript('location.hash')).toBe('#link');
+  window.destroy();
+});
+
 test('a window follows the finger that drags it', async () => {
   const window = await open({ width: 400, height: 300 }, '<body style="-webkit-app-region: drag">');
   const { y } = window.getBounds();

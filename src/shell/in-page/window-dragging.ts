@@ -19,6 +19,10 @@ export function reportDragging(report: (news: PageNews) => void): void {
   let isDragging = false;
   /** Scrolling would cancel the pointer events of the finger that drags the window. */
   const preventScrolling = (event: Event) => event.preventDefault();
+  const preventClick = (event: Event) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
   const reportPhase = (event: MouseEvent, phase: 'start' | 'move' | 'end' | 'double-click') => {
     // For touches, the engine's `screenX` is relative to the window, not to the screen.
     const isFinger = (event as PointerEvent).pointerType === 'touch';
@@ -44,8 +48,17 @@ export function reportDragging(report: (news: PageNews) => void): void {
     if (isDragging) reportPhase(event, 'end');
     isDragging = false;
     removeEventListener('touchmove', preventScrolling, true);
+    // The click of this drag comes before that.
+    setTimeout(() => removeEventListener('click', preventClick, true));
   };
   addEventListener('pointerup', onEnd, true);
   addEventListener('pointercancel', onEnd, true);
+  // A picture, a link or selected text would follow the mouse instead of the window. The link isn't opened either.
+  const onDragStart = (event: Event) => {
+    if (!isDragging) return;
+    event.preventDefault();
+    addEventListener('click', preventClick, true);
+  };
+  addEventListener('dragstart', onDragStart, true);
   addEventListener('dblclick', event => isInDragRegion(event) && reportPhase(event, 'double-click'), true);
 }
