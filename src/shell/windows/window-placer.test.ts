@@ -202,3 +202,20 @@ test("a frame keeps the screen that it has filled by the browser's own full scre
   await placer.whenDone();
   expect(onPlaced).not.toHaveBeenCalled();
 });
+
+test('a window that a slow system has yet to minimise does not count as brought back', async () => {
+  const outerBounds = { x: 0, y: 0, width: 1920, height: 1080 };
+  const host = {
+    mode: 'normal',
+    windowId: Promise.resolve(1),
+    native: { setShown: async () => true },
+    session: { send: async () => ({ bounds: { ...outerBounds, windowState: 'normal', left: 0, top: 0 } }) },
+    call: async () => {},
+  };
+  const placer = new WindowPlacer(Promise.resolve(host as unknown as Host), true, true);
+  placer.setGoal({ bounds: outerBounds, mode: 'minimized', isExpanded: true });
+  await placer.whenDone();
+  const observe = () => placer.observe({ innerSize: [1920, 1080], outerBounds });
+  expect(await observe()).toBeNull();
+  await expect.poll(observe).toMatchObject({ mode: 'normal' });
+});

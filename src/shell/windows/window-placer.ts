@@ -254,6 +254,9 @@ export class WindowPlacer {
     const state = await this.readState(host);
     if (this.isWorking || this.hasEnded) return null;
     host.mode = state.windowState;
+    // A slow system has yet to minimise the window. Taken for the student's wish, this would bring it back.
+    const isLate = this.currentGoal.mode === 'minimized' && host.mode !== 'minimized';
+    if (isLate && this.isSettling(host)) return null;
     const [width, height] = news.innerSize;
     const { outerBounds } = news;
     const { left: x, top: y } = state;
@@ -277,9 +280,14 @@ export class WindowPlacer {
     const observedBounds = this.fromOuterBounds(outerBounds);
     const { bounds } = this.currentGoal!;
     if (isNear(observedBounds, bounds, ROUNDING_ERROR)) return bounds;
-    if (performance.now() - this.lastWorkEndedAt > SETTLE_LIMIT_MS) return observedBounds;
+    return this.isSettling(host) ? bounds : observedBounds;
+  }
+
+  /** Whether the system may still be carrying out the last change. If so, the page reports again afterwards. */
+  private isSettling(host: Host): boolean {
+    if (performance.now() - this.lastWorkEndedAt > SETTLE_LIMIT_MS) return false;
     inBackground(delay(SETTLE_LIMIT_MS).then(() => host.call('reportBounds')));
-    return bounds;
+    return true;
   }
 
   /**

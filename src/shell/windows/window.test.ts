@@ -47,22 +47,30 @@ function openWindow(options: WindowOptions, screen?: Rectangle) {
   return { window, page, host, state };
 }
 
-test('a restored full-screen class stays full-screen after a video in it has left full screen', async () => {
-  const { window, page, host, state } = openWindow({ fullscreen: true });
-  await window.whenShown();
-  window.minimize();
-  await window.whenShown();
-  expect(state.windowState).toBe('minimized');
+test.each(['normal', 'fullscreen'])(
+  'a full-screen class that was minimised stays full-screen, also after a video in it: the engine restores it as %s',
+  async restoredState => {
+    const { window, page, host, state } = openWindow({ fullscreen: true });
+    await window.whenShown();
+    window.minimize();
+    await window.whenShown();
+    expect(state.windowState).toBe('minimized');
 
-  state.windowState = 'fullscreen';
-  host.emit('news', { is: 'changed', innerSize: [1920, 1080], outerBounds: SCREEN, screen: SCREEN });
-  await expect.poll(() => window.isMinimized()).toBe(false);
-  for (const isFullScreen of [true, false]) {
-    page.isFullScreen = isFullScreen;
-    window.fillScreenFor(page as unknown as ShellPage);
-  }
-  expect(window.isFullScreen()).toBe(true);
-});
+    state.windowState = restoredState;
+    const news = { is: 'changed', innerSize: [1920, 1080], outerBounds: SCREEN, screen: SCREEN };
+    const observe = () => {
+      host.emit('news', news);
+      return window.isMinimized();
+    };
+    await expect.poll(observe).toBe(false);
+    for (const isFullScreen of [true, false]) {
+      page.isFullScreen = isFullScreen;
+      window.fillScreenFor(page as unknown as ShellPage);
+    }
+    await window.whenShown();
+    expect(state.windowState).toBe('fullscreen');
+  },
+);
 
 test('a video that ends while its window is minimised gives the screen back', async () => {
   const { window, page } = openWindow({});

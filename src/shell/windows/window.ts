@@ -287,6 +287,11 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   private applyObserved({ mode, contentSize, bounds }: ObservedWindow): void {
     if (this.isDestroyed || !this.isInSight) return;
+    // The engine had to leave full screen to minimise the window, but the student gets it back as it was.
+    if (mode === 'normal' && this.isMinimized() && this.modeHistory.unminimized === 'fullscreen') {
+      this.restore();
+      return;
+    }
     this.enterMode(mode, false);
     this.setContentSize(contentSize);
     if (mode === 'normal') this.applyNormalBounds(bounds);
