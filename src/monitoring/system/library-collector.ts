@@ -85,7 +85,8 @@ export class SYSInfo {
   }
 
   private useStoredInfo(storedInfo: SystemInformation): void {
-    this.sysInfo = storedInfo;
+    // An operator may have edited the configuration since, without raising the version.
+    this.sysInfo = { ...storedInfo, ...readVersionFacts() };
     this.publish();
     reportBrand(this.sysInfo.deviceInfo);
     SystemInfoLog.info('sysinfo already exists');

@@ -71,7 +71,7 @@ export class SystemInfoService {
   }
 
   private async useStoredInfo(storedInfo: SystemInformation): Promise<void> {
-    this.systemInfo = { ...storedInfo, ...(await readDiskFacts()) };
+    this.systemInfo = { ...storedInfo, ...appInfoDefault, ...(await readDiskFacts()) };
     appState.setState(STATE.APP.QEL_SYS_INFO, this.systemInfo);
     inBackground('screen', this.completeScreen());
     SystemInfoLog.info('数据来自缓存: ', this.systemInfo);

@@ -61,8 +61,11 @@ test.each([
   slowFacts.device = async () => {
     throw new Error('asked again');
   };
+  // The configuration had another id when the facts were stored.
+  for (const key of ['SYSTEM_INFO', 'IS_SYS_INFO']) localData.set(`${key}.appId`, 'earlier');
   await collect();
   expect(publishedInfo()).toMatchObject({ deviceInfo: device, ResolutionX: 1920 });
+  expect(localData.get('appInfo.appId')).toBe(runtimeConfig.appId);
   expect(points).toContainEqual(expect.objectContaining({ point: 'system_info_metrics', type, cached: 1 }));
 
   const { appVersion } = runtimeConfig;
