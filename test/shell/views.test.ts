@@ -348,6 +348,22 @@ test('a view that is taken out and put back keeps its page; in another window it
   view.destroy();
 });
 
+test('a page is loaded anew by a reload, also if its address has a fragment', async () => {
+  const view = await addView('<title>new</title>');
+  await view.page.loadURL(`${view.page.url}#lesson`);
+  await view.page.executeJavaScript(`document.title = 'old'`);
+  const { hooks } = real.shell.network;
+  hooks.onBeforeRequest(() => delay(500, {}));
+  for (const _ of ['first press', 'second press']) {
+    view.page.reload();
+    await expect.poll(() => (view.page as ShellPage).isWaitingForDocument).toBe(true);
+  }
+  hooks.onBeforeRequest(null);
+  await expect.poll(() => view.page.executeJavaScript('document.title')).toBe('new');
+  expect(view.page.url).toMatch(/#lesson$/);
+  view.destroy();
+});
+
 test('history.go in a page does not affect the view over it', async () => {
   const stepsHtml = `<script>for (const step of ['#a', '#b']) history.pushState(step, '', step)</script>`;
   const startUrl = window.page.url;

@@ -44,6 +44,8 @@ export class PageLoading implements LoadListener {
   unfollowHost: () => void = () => {};
   /** A load was asked for and the engine has not started it yet. */
   private isStarting = false;
+  /** Whether the document that the page waits for is the shown one, loaded anew. */
+  private isReloading = false;
   /**
    * Whether the engine takes the page back to an earlier one. Pages and shell never go back that way: a nested frame has
    * gone back in the history that all frames of a window share.
@@ -241,7 +243,18 @@ export class PageLoading implements LoadListener {
   }
 
   reload(): void {
-    if (this.url) this.loadInBackground(this.url);
+    if (!this.url) return;
+    const showsUrl = !this.isStarting && (this.isReloading || !this.isWaitingForDocument);
+    if (!showsUrl || !this.url.includes('#')) this.loadInBackground(this.url);
+    // A second press must not end the reload that is on its way.
+    else if (!this.isWaitingForDocument) inBackground(this.reloadDocument());
+  }
+
+  /** If the address has a fragment, the engine would take a load of it for a step within the document. */
+  private async reloadDocument(): Promise<void> {
+    const { session, hasCrashed } = this.page;
+    if (!session || hasCrashed || (await this.endIfStuck())) this.loadInBackground(this.url);
+    else await session.send('Runtime.evaluate', { expression: 'location.reload()' });
   }
 
   stop(): void {
@@ -283,8 +296,8 @@ export class PageLoading implements LoadListener {
   /** The page is in another frame now, where nothing has been loaded yet. */
   onMoved(): void {
     this.tracker.abandon(createMovedError());
-    if (this.openLoadCount === 0) this.reload();
-    else this.isStarting = true;
+    if (this.openLoadCount > 0) this.isStarting = true;
+    else if (this.url) this.loadInBackground(this.url);
   }
 
   /** Ends all waits. */
@@ -373,6 +386,7 @@ export class PageLoading implements LoadListener {
     const isReserved = url.startsWith(`https://${RESERVED_HOST}/`) && url !== EMPTY_PAGE_ADDRESS;
     this.goesBackWithOtherFrame = navigationType === 'historyDifferentDocument';
     if (/sameDocument$/i.test(navigationType) || this.goesBackWithOtherFrame || isReserved) return;
+    this.isReloading = navigationType === 'reload';
     this.tracker.handleStart(loaderId, url);
     inBackground(this.stopBlockingFrames(loaderId));
     this.updatePort();
