@@ -38,7 +38,12 @@ export const SCENARIOS: readonly Scenario[] = [
   {
     title: 'H5_1 打开 H5_2，3 秒后由 H5_1 触发关闭',
     H5_1: joinLines(createOpenViewCode('', 600), createDelayedCallCode('triggerTopBVClose()')),
-    H5_2: `DacetClient.BeforeClassBvManager.beforeTopBVClose(() => console.log('beforeTopBVClose'));`,
+    H5_2: joinLines(
+      'DacetClient.BeforeClassBvManager.beforeTopBVClose(() => {',
+      `  console.log('beforeTopBVClose');`,
+      '  DacetClient.BeforeClassBvManager.closeTopBV();',
+      '});',
+    ),
   },
   {
     title: 'H5_1 打开两个页面，依次触发关闭',
