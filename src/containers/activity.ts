@@ -89,11 +89,17 @@ export class Activity {
   private signalsSinceChange: unknown[] = [];
   /** Signals for a page that pauses. */
   private readonly missedSignals: unknown[] = [];
+  /** The page has gone while a reset had left it nothing to show. The next update opens another. */
+  private opensAtUpdate = false;
 
   constructor(private readonly container: Container) {}
 
   get view(): LentView | undefined {
     return 'view' in this.stage ? this.stage.view : undefined;
+  }
+
+  private get isPermanent(): boolean {
+    return permanentContainerSourceType.includes(this.container.sourceType);
   }
 
   /** The page has died or hasn't become ready, so the next attempt must load a new one. */
@@ -208,6 +214,8 @@ export class Activity {
 
   private leave(why: string, state: ContainerState = ContainerState.NONE): void {
     const { view } = this;
+    const isReset = this.lastChange?.hook === Hooks.RESET && !this.isPermanent;
+    this.opensAtUpdate = isReset && state !== ContainerState.DESTROYED;
     this.logDropped(this.missedSignals.splice(0), why);
     this.enter({ name: 'away' }, state, why);
     view?.end(new ActivityOverError(why));
@@ -215,11 +223,17 @@ export class Activity {
 
   // --- what its page is asked for
 
-  /** Records the change before it begins, so that a page that dies of it is restored with it. */
-  change(hook: 'UPDATE' | 'RESET', params?: Params): Promise<Hooks> {
+  /**
+   * Records the change before it begins, so that a page that dies of it is restored with it. `startParams` are for the
+   * page that an update opens after a reset.
+   */
+  change(hook: 'UPDATE' | 'RESET', params?: Params, startParams?: StartParams): Promise<Hooks> {
     this.lastChange = { hook, params };
     this.signalsSinceChange = [];
-    return this.trigger(hook, params);
+    if (!this.opensAtUpdate || !startParams) return this.trigger(hook, params);
+    this.opensAtUpdate = false;
+    this.startParams = startParams;
+    return this.loadPage();
   }
 
   async reset(): Promise<Hooks> {
@@ -228,10 +242,15 @@ export class Activity {
     for (const signals of [this.missedSignals, ...this.turns.map(turn => turn.signals)]) {
       this.logDropped(signals.splice(0), why);
     }
-    if (!permanentContainerSourceType.includes(this.container.sourceType)) {
+    if (!this.isPermanent) {
       const { name } = this.stage;
-      // An activity that isn't open has no first state to go back to, so it is closed.
-      if (name === 'starting' || name === 'ending') return this.close().then(() => Hooks.RESET);
+      if (name === 'ending') return this.close().then(() => Hooks.RESET);
+      if (name === 'starting') {
+        // The page isn't open, so it has no first state to go back to.
+        this.lastChange = { hook: Hooks.RESET };
+        this.end(why);
+        return Hooks.RESET;
+      }
       this.interrupt(why);
     }
     return this.runInTurn(() => this.change(Hooks.RESET));

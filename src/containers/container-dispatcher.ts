@@ -249,6 +249,10 @@ export class ContainerDispatcher {
   ): Promise<unknown> {
     const { container, signalType } = config;
     const withRetries = (work: () => Promise<Hooks>) => this.runWithRetries(config, activity, work);
+    if (this.options.reopensActivities && container?.containerName !== ContainerName.courseContainer) {
+      activity.bringBack ??= () =>
+        inBackground('return of an activity', this.reopenActivity(config, activity));
+    }
     switch (signalType) {
       case ContainerSignalType.Normal:
         ContainerSignalManagerLog.info('receiveSignal', JSON.stringify(delivery.signal));
@@ -258,13 +262,11 @@ export class ContainerDispatcher {
       case ContainerSignalType.Close:
         return activity.close();
       case ContainerSignalType.Bootstrap:
-        if (this.options.reopensActivities && container?.containerName !== ContainerName.courseContainer) {
-          activity.bringBack = () =>
-            inBackground('return of an activity', this.reopenActivity(config, activity));
-        }
         return activity.open(toStartParams(delivery.start), withRetries);
       case ContainerSignalType.Update:
-        return activity.runInTurn(() => withRetries(() => activity.change(Hooks.UPDATE, delivery.update)));
+        return activity.runInTurn(() =>
+          withRetries(() => activity.change(Hooks.UPDATE, delivery.update, toStartParams(delivery.start))),
+        );
       default:
         throw new Error(`nobody knows signals of type ${signalType}`);
     }

@@ -238,6 +238,21 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     },
   ],
   [
+    'a question is reset and changed, once before it has come, and once when its page has died',
+    async lesson => {
+      lesson.ask(5);
+      await passTime(1000);
+      lesson.closeByRoom(CloseType.RESET);
+      lesson.change();
+      await passTime(1000);
+      lesson.closeByRoom(CloseType.RESET);
+      await passTime(1000);
+      lesson.crash();
+      lesson.change();
+      return 500;
+    },
+  ],
+  [
     'the room closes a question whose package is on its way',
     async lesson => {
       lesson.ask(5);
