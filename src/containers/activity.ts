@@ -251,7 +251,8 @@ export class Activity {
         this.end(why);
         return Hooks.RESET;
       }
-      this.interrupt(why);
+      // The hook that the page is running goes on: else the page would finish it after the reset, and show the result.
+      this.cancelTurns(why);
     }
     return this.runInTurn(() => this.change(Hooks.RESET));
   }
@@ -369,10 +370,15 @@ export class Activity {
     return signals;
   }
 
-  /** Cancels everything that was asked of the activity until now. */
-  private interrupt(why: string): void {
+  /** Cancels everything that waits for its turn, and further tries. */
+  private cancelTurns(why: string): void {
     this.cancelToken.cancelReason ||= why;
     this.cancelToken = { cancelReason: '' };
+  }
+
+  /** Cancels everything that was asked of the activity until now. */
+  private interrupt(why: string): void {
+    this.cancelTurns(why);
     this.cancelPendingChange(why);
     this.packageReady.reject(new ActivityOverError(why));
     this.view?.cancelHook(new ActivityOverError(why));

@@ -439,6 +439,19 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     },
   ],
   [
+    'a question is reset while it changes slowly',
+    async lesson => {
+      lesson.ask();
+      await passTime(1000);
+      lesson.stepMs = 4000;
+      lesson.change();
+      await passTime(100);
+      lesson.stepMs = 50;
+      lesson.closeByRoom(CloseType.RESET);
+      return 4500;
+    },
+  ],
+  [
     'the package of a page comes after that of the next one',
     async lesson => {
       lesson.turnTo(7, 7);

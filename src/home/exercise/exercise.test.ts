@@ -182,6 +182,15 @@ test('a game that is still starting when the student leaves is parked, and shows
   expect(containers.containerUpdate).toHaveBeenCalledOnce();
 });
 
+test('a student who leaves a question that is still loading does not wait for it', async () => {
+  await book.exerciseBookProgramList(undefined, { data: [engine] });
+  await book.exerciseBookSourceList(undefined, createPaperRequest(1));
+  await book.exerciseBookOpenCocos(undefined, openRequest(1));
+  containers.containerReset.mockReturnValueOnce(new Promise(() => {}));
+  void book.exerciseBookCocosReset(undefined, true);
+  await vi.waitFor(() => expect(containers.containerBackend).toHaveBeenCalledOnce());
+});
+
 test('an exercise that is opened while the last game is still closing starts a new game', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookSourceList(undefined, createPaperRequest(1));

@@ -134,9 +134,10 @@ export class ExerciseBusinessCocosDispatch {
       return true;
     }
     BeforeClassLog.info(`COCOS reset withHidden=${withHidden}`);
-    const isReset = await this.containers.containerReset(CONTAINER_NAME, {});
+    const whenReset = this.containers.containerReset(CONTAINER_NAME, {});
+    // The reset waits for a question that is still loading. The student doesn't.
     if (withHidden) await this.containers.containerBackend(CONTAINER_NAME);
-    return isReset;
+    return whenReset;
   }
 
   closeCocos(): Promise<true> {
