@@ -1,4 +1,5 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { EOL, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -102,6 +103,24 @@ test('a log file is rotated at 3 MiB, and five older ones are kept', () => {
   expect(linesOf('simple.log')[0]).toMatch(/^21,/);
   expect(linesOf('simple.log.1')[0]).toMatch(/^18,/);
   expect(linesOf('simple.log.5')[0]).toMatch(/^6,/);
+});
+
+test('while another program holds the log file, no older one is lost', () => {
+  const path = join(folder, 'simple.log');
+  for (const backup of [1, 2, 3, 4, 5]) writeFileSync(`${path}.${backup}`, String(backup));
+  const { renameSync } = fs;
+  vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
+    if (from === path) throw new Error('EBUSY');
+    renameSync(from, to);
+  });
+  syncBuiltinESMExports();
+  const file = new RollingFile(path);
+  for (const text of ['x'.repeat(3 * 1024 * 1024), 'y', 'z']) file.write(text);
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
+  file.write('end');
+  expect([2, 3, 4, 5].map(backup => readFileSync(`${path}.${backup}`, 'utf8'))).toEqual(['1', '2', '3', '4']);
+  expect(readFileSync(`${path}.1`, 'utf8')).toMatch(/^x+yzend$/);
 });
 
 test('logging does not throw while its folder cannot be written, and continues when it can', async () => {

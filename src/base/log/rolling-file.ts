@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 const MAX_BYTES = 3 * 1024 * 1024;
@@ -43,13 +43,13 @@ export class RollingFile {
 
   private roll(): void {
     this.close();
-    for (let backup = BACKUP_COUNT; backup > 0; backup--) {
-      const sourcePath = backup === 1 ? this.path : `${this.path}.${backup - 1}`;
-      try {
-        renameSync(sourcePath, `${this.path}.${backup}`);
-      } catch {
-        // There is no such backup yet.
-      }
+    const pathOf = (backup: number) => (backup === 0 ? this.path : `${this.path}.${backup}`);
+    let freePlace = 1;
+    while (freePlace < BACKUP_COUNT && existsSync(pathOf(freePlace))) freePlace++;
+    try {
+      for (let backup = freePlace; backup > 0; backup--) renameSync(pathOf(backup - 1), pathOf(backup));
+    } catch {
+      // Another program, such as a virus scanner, holds one of the files. The next line tries again from there.
     }
     this.open();
   }
