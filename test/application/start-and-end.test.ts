@@ -161,6 +161,13 @@ test('a client ends normally if its browser is ended at the same time, as when t
   expect(client.lines.slice(1)).toEqual(['before-quit', 'saved', 'will-quit', 'saved', 'quit 0']);
 });
 
+test('a client whose browser alone is quit saves its work, too', async () => {
+  const client = new Client();
+  process.kill(await client.readBrowserPid(), 'SIGTERM');
+  expect(await client.whenEnded).toEqual([0, null]);
+  expect(client.lines.slice(1)).toEqual(['before-quit', 'saved', 'will-quit', 'saved', 'quit 0']);
+});
+
 test('a client whose terminal was closed keeps running and ends normally', async () => {
   const client = new Client();
   await client.readBrowserPid();

@@ -258,7 +258,7 @@ export class ShellApplication extends Events<ApplicationEvents> implements Appli
 
   /** Listeners save what they have; none of them can keep the client open. */
   private async endWithoutEngine(isUnexpected: boolean): Promise<void> {
-    if (isUnexpected) await this.askListeners('before-quit');
+    await this.askListeners('before-quit');
     await this.askListeners('will-quit');
     await this.closeAndExit(isUnexpected ? 1 : 0);
   }
