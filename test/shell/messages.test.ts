@@ -82,6 +82,16 @@ test('messages reach a page whose console was cleared', async () => {
   await expect.poll(() => page.executeJavaScript('api.echoes')).toEqual([['still there']]);
 });
 
+test("a page also reports the console lines of other sites' frames in it", async () => {
+  const texts: string[] = [];
+  onTestFinished(page.on('console-message', ({ text }) => texts.push(text)));
+  const innerUrl = real.servePage(`<script>console.log('inner')</script>`, 'localhost');
+  await page.loadURL(
+    real.servePage(`<script>console.log('outer')</script><iframe src="${innerUrl}"></iframe>`),
+  );
+  await expect.poll(() => texts).toEqual(['outer', 'inner']);
+});
+
 test('one-way messages keep their order over all channels', async () => {
   const { messages } = real.shell;
   const received: Transferable[] = [];

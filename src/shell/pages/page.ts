@@ -334,9 +334,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     session.on('Network.requestWillBeSent', ({ requestId }) => {
       this.processId = Number(processIdOf(requestId) ?? this.processId);
     });
-    session.on('Runtime.consoleAPICalled', event => this.emitConsoleMessage(event));
-    session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => this.emitException(exceptionDetails));
-    this.newsLimit.follow(session);
+    this.followConsole(session);
     await Promise.all([
       session.send('Page.enable'),
       this.findUnannouncedDocument(session),
@@ -362,7 +360,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
   async takeNestedSession(session: EngineSession): Promise<void> {
     this.nestedSessions.add(session);
     session.onClosed(() => this.nestedSessions.delete(session));
-    this.newsLimit.follow(session);
+    this.followConsole(session);
     await Promise.all([
       session.send('Page.enable'),
       this.findUnannouncedDocument(session),
@@ -573,6 +571,12 @@ export class ShellPage extends Events<PageEvents> implements Page {
         // Others could move the window out of sight.
         if (this.showsService()) this.surroundings.dragWindow(this, news);
     }
+  }
+
+  private followConsole(session: EngineSession): void {
+    session.on('Runtime.consoleAPICalled', event => this.emitConsoleMessage(event));
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails }) => this.emitException(exceptionDetails));
+    this.newsLimit.follow(session);
   }
 
   private emitConsoleMessage({ type, args, stackTrace }: Protocol.Runtime.ConsoleAPICalledEvent): void {
