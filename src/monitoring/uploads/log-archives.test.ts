@@ -139,10 +139,13 @@ test('one refused archive does not keep others from being sent, but three refusa
   expect(upload).toHaveBeenCalledTimes(3);
 });
 
-test('logs of a run without a sign-in are sent under the student who signs in next', async () => {
+test('logs of runs without a sign-in wait for a student, and are sent under that one', async () => {
   localData.set('appInfo', { uid: '0' });
   await write('logs/a-simple.log', 'first start', DAY_MS);
-  await startRun({ duringStart: async () => studentAppConfig._setUid(3003) });
+  await startRun();
+  expect(storedFiles.size).toBe(0);
+  localData.set('appInfo', { uid: 3003 });
+  await startRun();
   expect(sentRecords()).toMatchObject([{ uID: 3003 }]);
 });
 

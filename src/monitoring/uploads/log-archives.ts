@@ -62,7 +62,7 @@ const sleep = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, m
  */
 export class LoggerHelper {
   private readonly runStart = performance.timeOrigin;
-  /** The user of the previous run. */
+  /** The user of the previous run; "0" if nobody had signed in. */
   private storedUid = '';
   /** What earlier runs left in the log folder. */
   private latestLogs: string[] = [];
@@ -144,11 +144,6 @@ export class LoggerHelper {
     return String(studentAppConfig._getUid() || this.storedUid);
   }
 
-  /** The user whose logs the previous run has left. If nobody had signed in ("0"), they count as the current user's. */
-  private get previousUid(): string {
-    return (this.storedUid !== '0' && this.storedUid) || this.currentUid;
-  }
-
   private removeLatestLogs(): Promise<void> {
     const paths = this.latestLogs.map(name => join(this.places.logs, name));
     return removeOldFiles(paths, this.runStart);
@@ -169,9 +164,10 @@ export class LoggerHelper {
     return zipNames.map(name => join(this.places.archives, name));
   }
 
+  /** Without a user the logs stay where they are. The first start after a sign-in sends them. */
   private async copyPreviousRun(): Promise<string | undefined> {
-    const uid = this.previousUid;
-    if (!uid) {
+    const uid = this.storedUid;
+    if (!Number(uid)) {
       LogLogger.info('用户uid不存在');
       return undefined;
     }
@@ -191,7 +187,7 @@ export class LoggerHelper {
   /** The logs leave the log folder as soon as they are safe in a zip, so that no start sends them twice. */
   private async sendFolder(folder: string): Promise<void> {
     try {
-      const zipPath = await this.finishArchive(folder, this.previousUid);
+      const zipPath = await this.finishArchive(folder, this.storedUid);
       await this.removeLatestLogs();
       await this.pause(2000);
       if (zipPath) await this.retryUpload(zipPath);
