@@ -118,6 +118,15 @@ test('a reload of the classroom page closes all overlays that it cannot take ove
   expect(layerNames()).toEqual(['room', 'COMMON_UI_RESIDENT_SINGLE_EnergyShow']);
 });
 
+test('a notice that replaces the classroom page lies above the courseware', () => {
+  open('room');
+  const { page } = created.views[0]!;
+  page.emit('did-finish-load');
+  open('course');
+  page.emit('did-navigate', renderProtocol.unSafe);
+  expect(layerNames()).toEqual(['course', 'room']);
+});
+
 test('the next overlay uses the view that was prepared for it, and the end of the class removes all views', async () => {
   vi.useFakeTimers();
   const url = `${renderProtocol.commonUI_ENHANCED}/common-ui.html`;

@@ -157,9 +157,18 @@ export class ViewLifecycle {
     if (type === BrowserViewType.UIBV) this.keepLessonUsable(view, options, isLoaded);
     if (name === BrowserViewNameAlias.ROOM) {
       view.page.once('did-finish-load', () =>
-        view.page.on('did-navigate', () => this.closeForgottenOverlays()),
+        view.page.on('did-navigate', url => {
+          this.closeForgottenOverlays();
+          if (url === renderProtocol.unSafe) this.uncover(view);
+        }),
       );
     }
+  }
+
+  /** Puts a view above the courseware, which would hide the notice in it and the button that leads out of the class. */
+  private uncover(view: QELBrowserView): void {
+    view.set2Top();
+    this.pool.moveToTop(view.id);
   }
 
   /**
