@@ -76,7 +76,9 @@ export class LocalLoadManager {
       const { preloadHelper } = this.dependencies;
       preloadHelper.whenRefreshDone(() => this.readPrefixSoon(REFRESH_DEBOUNCE_MS));
       await this._queryPrefix();
-      if (!this.isInClass) inBackground('module prefetch', preloadHelper._bootstrap());
+      inBackground('module prefetch', preloadHelper._bootstrap());
+      // What there is to download then waits for the end of the class.
+      if (this.isInClass) preloadHelper.stop();
       LorqLog.info('启动Lorq服务');
     } catch (error) {
       LorqLog.error(`Lorq启动失败，失败详情: ${error}`);

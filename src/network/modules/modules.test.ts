@@ -125,8 +125,23 @@ test('module downloads stop when a class begins, and continue after it', async (
   await run._request();
   expect(listDownloads()).toEqual([]);
   run.start();
-  await run._request();
-  expect(listDownloads()).toEqual(['m/m1']);
+  const localRoutes = [join(dest, 'm/m1/index.html')];
+  await vi.waitFor(async () => expect(await readPrefix()).toMatchObject({ m: { localRoutes } }));
+  run.stop();
+});
+
+test('module downloads continue at once if a class refuses the student before they have stopped', async () => {
+  const [first, last] = [2, 1].map(priority => ({ hash: `v${priority}`, priority, files: FILES }));
+  moduleHosts.modules = { first: first!, last: last! };
+  const run = createPreloadHelper();
+  vi.spyOn(heavyWork, 'run').mockImplementationOnce(async (name, packages, context) => {
+    await heavyWork.run(name, (packages as unknown[]).slice(0, 1) as never, context);
+    run.stop();
+    run.start();
+    throw new Error('aborted');
+  });
+  await run._bootstrap();
+  await vi.waitFor(() => expect(listDownloads()).toEqual(['first/v2', 'last/v1']));
   run.stop();
 });
 

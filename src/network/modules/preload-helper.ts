@@ -39,6 +39,8 @@ export class PreloadHelper {
   private readonly emptyCache = new Set<string>();
   private readonly lastSeenVersions = new Map<string, string[]>();
   private timer: NodeJS.Timeout | undefined;
+  /** A class has stopped the last downloads. */
+  private isRefreshDue = false;
   private preparation: Promise<void> | undefined;
   private installController: AbortController | undefined;
   private notifyRefresh: (() => void) | undefined;
@@ -60,14 +62,17 @@ export class PreloadHelper {
     await this._request();
   }
 
+  /**
+   * What a class has stopped goes on at once: many students go straight to class, and end the client soon after it.
+   */
   start(): void {
-    this.timer ??= setInterval(
-      () => inBackground('module refresh', this._request()),
-      REFRESH_PERIOD_MS,
-    ).unref();
+    const refresh = () => inBackground('module refresh', this._request());
+    this.timer ??= setInterval(refresh, REFRESH_PERIOD_MS).unref();
+    if (this.isRefreshDue) refresh();
+    this.isRefreshDue = false;
   }
 
-  /** Stops refreshes and downloads for a class. The next refresh offers the downloads again. */
+  /** Stops refreshes and downloads for a class. */
   stop(): void {
     clearInterval(this.timer);
     this.timer = undefined;
@@ -136,6 +141,7 @@ export class PreloadHelper {
     if (tasks.length === 0) LorqLog.debug('没有下载任务');
     else {
       // There is no timer if a class has begun meanwhile.
+      this.isRefreshDue = !this.timer;
       if (!this.timer || this.installController) return;
       const areAllInstalled = await this.install(tasks);
       for (const { filename, hash } of tasks) {
@@ -145,6 +151,8 @@ export class PreloadHelper {
       }
     }
     await this.updatePrefixData(answer);
+    // The student may have been refused, or have turned back, before the download had stopped.
+    if (this.timer) this.start();
   }
 
   private async install(packages: ModulePackage[]): Promise<boolean> {
@@ -155,6 +163,7 @@ export class PreloadHelper {
       LorqLog.info('Lorq下载子任务执行完毕，开始写入本地文件');
       return true;
     } catch (error) {
+      this.isRefreshDue ||= controller.signal.aborted;
       LorqLog.error(`Lorq下载子任务失败: ${messageOf(error)}`);
       return false;
     } finally {
