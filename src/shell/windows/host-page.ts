@@ -161,13 +161,18 @@ function runInHost(
     const { availLeft: x, availTop: y, availWidth: width, availHeight: height } = screen as PlacedScreen;
     return { x, y, width, height };
   };
-  const sendBounds = () =>
+  const readPlace = () => JSON.stringify([screenX, screenY, readScreenArea()]);
+  /** The place in the latest report. */
+  let sentPlace = '';
+  const sendBounds = () => {
+    sentPlace = readPlace();
     sendNews({
       is: 'changed',
       innerSize: [innerWidth, innerHeight],
       outerBounds: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
       screen: readScreenArea(),
     });
+  };
   /** Keys go to the window's own page until its user chooses another one. */
   const focusPage = () => {
     if (document.activeElement === document.body) frames.values().next().value?.focus();
@@ -176,13 +181,8 @@ function runInHost(
   const watchWindow = () => {
     addEventListener('resize', sendBounds);
     addEventListener('visibilitychange', sendBounds);
-    let lastPlace = '';
-    setInterval(() => {
-      // No event tells that a window was moved, or that its screen has changed.
-      const place = JSON.stringify([screenX, screenY, readScreenArea()]);
-      if (place !== lastPlace) sendBounds();
-      lastPlace = place;
-    }, 250);
+    // No event tells that a window was moved, or that its screen has changed.
+    setInterval(() => readPlace() !== sentPlace && sendBounds(), 250);
     const sendFocus = () => setTimeout(() => sendNews({ is: 'focus', on: document.hasFocus() }));
     addEventListener('focus', sendFocus);
     addEventListener('blur', sendFocus);
