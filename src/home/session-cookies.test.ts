@@ -4,11 +4,16 @@ import { appState, STATE } from '../base/store/state-hub';
 import type { Cookie } from '../shell/types';
 import { handleSameSite, mergeCookieText, SessionHandle } from './session-cookies';
 
-/** A store in which every host has the given cookies. */
+/** A store with the given cookies. Those without a domain are sent to every host. */
 function createCookieStore(...sessions: Cookie[]) {
   const writtenCookies: (string | undefined)[][] = [];
   const cookies = new ShellCookies({
-    get: async () => [{ name: 'other', value: 'x' }, ...sessions],
+    get: async ({ url }) => [
+      { name: 'other', value: 'x' },
+      ...sessions.filter(({ domain = '.' }) =>
+        url?.endsWith(domain.startsWith('.') ? domain.slice(1) : `//${domain}`),
+      ),
+    ],
     set: async ({ url, domain, value, sameSite }) => {
       writtenCookies.push([url, domain, value, sameSite]);
     },
@@ -42,7 +47,13 @@ test.each([
   ['https://class.school.com.cn', ['school.com.cn']],
   ['http://127.0.0.1:4000', ['127.0.0.1']],
 ])('the session cookie of %s is allowed in cross-site requests to %j', async (origin, domains) => {
-  const { cookies, writtenCookies } = createCookieStore({ name: 'RIROVO', value: 's', sameSite: 'lax' });
+  const domain = origin.replace(/^https?:\/\//, '');
+  const { cookies, writtenCookies } = createCookieStore({
+    name: 'RIROVO',
+    value: 's',
+    domain,
+    sameSite: 'lax',
+  });
   await handleSameSite(origin, cookies);
   expect(writtenCookies.map(([, domain]) => domain)).toEqual(domains);
   expect(
@@ -50,13 +61,21 @@ test.each([
   ).toBe(true);
 });
 
-test('a session cookie that is already allowed in cross-site requests is not written again', async () => {
-  const { cookies, writtenCookies } = createCookieStore({
-    name: 'RIROVO',
-    value: 's',
-    domain: '.velmora.example',
-    sameSite: 'no_restriction',
-  });
-  await handleSameSite('https://www.velmora.example', cookies);
-  expect(writtenCookies).toEqual([]);
-});
+test.each([
+  ['www.velmora.example', [2, 2, 1], ['velmora-school.example']],
+  ['www.velmora-school.example', [1, 1, 2], ['velmora-class.example', 'velmora.example']],
+])(
+  'session cookies that are already allowed in cross-site requests are only prolonged, with the home page on %s',
+  async (homeHost, ends, writtenDomains) => {
+    const { cookies, writtenCookies } = createCookieStore(
+      ...['.velmora-class.example', '.velmora.example', '.velmora-school.example'].map(
+        (domain, index): Cookie => ({
+          ...{ name: 'RIROVO', value: 's', domain, sameSite: 'no_restriction' },
+          expirationDate: ends[index],
+        }),
+      ),
+    );
+    await handleSameSite(`https://${homeHost}`, cookies);
+    expect(writtenCookies.map(([, domain]) => domain)).toEqual(writtenDomains);
+  },
+);

@@ -72,7 +72,10 @@ function pairsOf(text: string): Map<string, string> {
 /** Sets the session cookie so that it is also sent with requests from pages of other sites, such as the classroom's. */
 export async function handleSameSite(origin = getHomeOrigin(), cookies = shellCookies): Promise<void> {
   const isCoreSite = CORE_DOMAIN.some(core => siteOf(core) === siteOf(origin));
-  const sessionCookie = await findSessionCookie(isCoreSite ? CORE_DOMAIN[1] : origin, cookies);
+  const homeCookie = await findSessionCookie(origin, cookies);
+  // One for the whole domain may be a copy of an earlier session of the service's main site.
+  const isOfMainSite = isCoreSite && (!homeCookie || isForWholeDomain(homeCookie));
+  const sessionCookie = isOfMainSite ? await findSessionCookie(CORE_DOMAIN[1], cookies) : homeCookie;
   APPInitLog.debug(
     '[处理 SameSite 属性] - 当前 cookie 值：',
     origin,
@@ -81,17 +84,22 @@ export async function handleSameSite(origin = getHomeOrigin(), cookies = shellCo
   );
   if (!sessionCookie) return;
 
-  const { value, expirationDate } = sessionCookie;
+  const { value } = sessionCookie;
+  const endOf = (cookie?: Cookie) => (cookie?.value === value && cookie.expirationDate) || 0;
+  // The service may have prolonged the session on one of its sites only.
+  const end = Math.max(endOf(homeCookie), endOf(sessionCookie));
   for (const url of isCoreSite ? CORE_DOMAIN : [origin]) {
     const existingCookie = await findSessionCookie(url, cookies);
     if (
       existingCookie?.value === value &&
+      endOf(existingCookie) >= end &&
       existingCookie.sameSite === 'no_restriction' &&
       isForWholeDomain(existingCookie)
     )
       continue;
     const scope = { url, domain: siteOf(url), path: '/' };
     const access = { httpOnly: true, secure: true, sameSite: 'no_restriction' } as const;
+    const expirationDate = end || undefined;
     inBackground(
       'session cookie',
       cookies.set({ name: SESSION_COOKIE, value, expirationDate, ...scope, ...access }),
