@@ -2,7 +2,7 @@ import fs, { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFi
 import { syncBuiltinESMExports } from 'node:module';
 import { EOL, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { removeFolder } from '../../../test/support/remove-folder';
 import { LOG_PATHS, LogFiles, type LogSettings, loggerSetup } from './log-files';
 import { IpcLog } from './logger';
@@ -105,22 +105,36 @@ test('a log file is rotated at 3 MiB, and five older ones are kept', () => {
   expect(linesOf('simple.log.5')[0]).toMatch(/^6,/);
 });
 
-test('while another program holds the log file, no older one is lost', () => {
+test('log files that another program holds stay, and the others are rotated', () => {
   const path = join(folder, 'simple.log');
   for (const backup of [1, 2, 3, 4, 5]) writeFileSync(`${path}.${backup}`, String(backup));
+  const backups = (numbers = [1, 2, 3, 4, 5]) =>
+    numbers.map(backup => readFileSync(`${path}.${backup}`, 'utf8'));
   const { renameSync } = fs;
+  let heldPath = path;
   vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
-    if (from === path) throw new Error('EBUSY');
+    if (from === heldPath || to === heldPath) throw new Error('EBUSY');
     renameSync(from, to);
   });
   syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
   const file = new RollingFile(path);
-  for (const text of ['x'.repeat(3 * 1024 * 1024), 'y', 'z']) file.write(text);
-  vi.restoreAllMocks();
-  syncBuiltinESMExports();
-  file.write('end');
-  expect([2, 3, 4, 5].map(backup => readFileSync(`${path}.${backup}`, 'utf8'))).toEqual(['1', '2', '3', '4']);
-  expect(readFileSync(`${path}.1`, 'utf8')).toMatch(/^x+yzend$/);
+  const text = 'x'.repeat(3 * 1024 * 1024);
+  for (const line of [text, 'y', 'z']) file.write(line);
+  expect(fs.renameSync).toHaveBeenCalledOnce();
+  expect(backups()).toEqual(['1', '2', '3', '4', '5']);
+  heldPath = `${path}.5`;
+  file.write(text);
+  expect(backups()).toEqual([`${text}yz${text}`, '1', '2', '3', '5']);
+  // The latest log finds its place later.
+  heldPath = `${path}.1`;
+  file.write(`${text}latest`);
+  heldPath = '';
+  file.write(text);
+  expect(backups([1, 2, 3])).toEqual([text, `${text}latest`, `${text}yz${text}`]);
 });
 
 test('logging does not throw while its folder cannot be written, and continues when it can', async () => {

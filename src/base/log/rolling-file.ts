@@ -43,15 +43,27 @@ export class RollingFile {
 
   private roll(): void {
     this.close();
-    const pathOf = (backup: number) => (backup === 0 ? this.path : `${this.path}.${backup}`);
-    let freePlace = 1;
-    while (freePlace < BACKUP_COUNT && existsSync(pathOf(freePlace))) freePlace++;
-    try {
-      for (let backup = freePlace; backup > 0; backup--) renameSync(pathOf(backup - 1), pathOf(backup));
-    } catch {
-      // Another program, such as a virus scanner, holds one of the files. The next line tries again from there.
-    }
+    // The last log is still there if a virus scanner has held one of the backups.
+    if (existsSync(`${this.path}.0`)) this.shiftBackups();
+    // The log itself goes first: while another program holds it, the older ones stay, too.
+    if (this.move('', '.0')) this.shiftBackups();
     this.open();
+    // Also if the old file is still there: an attempt at every further line would slow the client down.
+    this.size = 0;
+  }
+
+  private shiftBackups(): void {
+    for (let backup = BACKUP_COUNT; backup > 0; backup--) this.move(`.${backup - 1}`, `.${backup}`);
+  }
+
+  /** False if there is no such file, or another program holds it. */
+  private move(suffix: string, newSuffix: string): boolean {
+    try {
+      renameSync(this.path + suffix, this.path + newSuffix);
+      return true;
+    } catch {
+      return false;
+    }
   }
 
   private pause(): void {
