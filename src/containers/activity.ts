@@ -145,8 +145,8 @@ export class Activity {
     return this.whenOpen!;
   }
 
-  reopen(): Promise<Hooks> {
-    return this.runInTurn(() => this.withRetries(() => this.loadPage()));
+  reopen(withRetries: WithRetries): Promise<Hooks> {
+    return this.runInTurn(() => withRetries(() => this.loadPage()));
   }
 
   /** Loads a new page and restores the state of the last one in it. */

@@ -249,7 +249,10 @@ export class ContainerDispatcher {
   ): Promise<unknown> {
     const { container, signalType } = config;
     const withRetries = (work: () => Promise<Hooks>) => this.runWithRetries(config, activity, work);
-    if (this.options.reopensActivities && container?.containerName !== ContainerName.courseContainer) {
+    const { Bootstrap, Update } = ContainerSignalType;
+    const opensOrChanges = signalType === Bootstrap || signalType === Update;
+    const isCourse = container?.containerName === ContainerName.courseContainer;
+    if (this.options.reopensActivities && opensOrChanges && !isCourse) {
       activity.bringBack ??= () =>
         inBackground('return of an activity', this.reopenActivity(config, activity));
     }
@@ -332,7 +335,9 @@ export class ContainerDispatcher {
     const isHopeless = Date.now() - (config.reopenedAt ?? 0) < MIN_LIFE_MS;
     if (isHopeless) return activity.end('its page dies again and again');
     config.retryCount = 0;
-    await activity.reopen();
+    // The change that has opened the page is over, so later ones no longer end its tries.
+    config.changeToken = undefined;
+    await activity.reopen(work => this.runWithRetries(config, activity, work));
     config.reopenedAt = Date.now();
   }
 

@@ -11,6 +11,7 @@ import type {
   ClassSignal,
   CloseType,
   ContainerPackage,
+  ContainerSignalType,
   LectureRoomConfig,
   LectureUpdateMessage,
 } from '../../src/vocabulary';
@@ -43,6 +44,7 @@ export class PlayedClass {
   readonly dispatchToRenderer = vi.fn();
   readonly sendToPage = vi.fn();
   readonly setTopBrowserView = vi.fn();
+  readonly afterSignal = vi.fn<(name: string, type: ContainerSignalType) => void>();
   readonly manager: ZozodAdContainerManager;
   private readonly folder = mkdtempSync(join(tmpdir(), 'class-'));
   /** Tells the room's page whether the package of a question is coming. */
@@ -72,7 +74,7 @@ export class PlayedClass {
         return { handleTid: this.handleTid, reTryTid: this.reTryTid };
       },
       tellAIPlayer() {},
-      periods: { beforeSignal() {}, afterSignal() {} },
+      periods: { beforeSignal() {}, afterSignal: this.afterSignal },
       dropExcludedSignals: signals => signals,
     });
   }

@@ -42,6 +42,8 @@ class Lesson {
   /** Milliseconds that a question's page needs for each step. */
   stepMs = 50;
   private readonly screens = new Map<FakePage, Screen>();
+  /** The pages that the room has given a size. */
+  private readonly placedPages = new Set<FakePage | undefined>();
   /** How each page answers scripts while it doesn't hang. */
   private readonly answers = new Map<FakePage, FakePage['answer']>();
   private readonly packageCallbacks = new Map<number, (hasCome: boolean) => void>();
@@ -49,8 +51,12 @@ class Lesson {
   private lastId = 0;
 
   async begin(): Promise<void> {
-    const { host, handleTid: gate } = this.playedClass;
+    const { host, handleTid: gate, afterSignal } = this.playedClass;
     host.onHook = (page, hook) => this.runHook(page, hook);
+    afterSignal.mockImplementation((name, type) => {
+      if (type === ContainerSignalType.Bootstrap || type === ContainerSignalType.Update)
+        this.placedPages.add(this.viewOf(name));
+    });
     gate.mockImplementation(async ({ signal: { data }, actionType }) => {
       const tid = Number(data?.tid);
       const isWaiting = tid && actionType !== ContainerSignalType.Normal;
@@ -92,7 +98,9 @@ class Lesson {
   }
 
   get visibleScreen(): Screen {
-    const [course, question] = [COURSE_NAME, QUESTION_NAME].map(name => this.screens.get(this.viewOf(name)!));
+    const [course, question] = [COURSE_NAME, QUESTION_NAME]
+      .map(name => this.viewOf(name))
+      .map(page => (this.placedPages.has(page) ? this.screens.get(page!) : undefined));
     return {
       pageNumber: course?.pageNumber,
       questionId: question?.questionId,
@@ -249,6 +257,8 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       await passTime(1000);
       lesson.crash();
       lesson.change();
+      await passTime(1000);
+      lesson.crash();
       return 500;
     },
   ],
