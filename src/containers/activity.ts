@@ -251,8 +251,9 @@ export class Activity {
         this.end(why);
         return Hooks.RESET;
       }
-      // The hook that the page is running goes on: else the page would finish it after the reset, and show the result.
+      // The page gets time for the hook that it is running: else it would finish it after the reset, and show the result.
       this.cancelTurns(why);
+      this.view?.cancelSlowHook(new ActivityOverError(why));
     }
     return this.runInTurn(() => this.change(Hooks.RESET));
   }

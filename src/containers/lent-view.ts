@@ -20,6 +20,9 @@ import {
 /** A page that hasn't run the script of its DESTROY hook by then hangs, and is not waited for any longer. */
 const SCRIPT_LIMIT_MS = 2000;
 
+/** A hook that a reset makes useless is not waited for any longer. Some pages never report a hook that has failed. */
+const USELESS_HOOK_LIMIT_MS = 5000;
+
 const UNRESPONSIVE = '容器页面没有响应';
 
 /** Where a window puts the view; what is left out stands in the container's configuration. */
@@ -236,6 +239,12 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
   cancelHook(why: Error): void {
     if (this.currentTask?.hook === Hooks.DESTROY) this.currentTask.resolve(Hooks.DESTROY);
     else this.currentTask?.reject(why);
+  }
+
+  /** Ends the wait for the hook that the page is running, unless it is done soon. */
+  cancelSlowHook(why: Error): void {
+    const { currentTask } = this;
+    setTimeout(() => this.currentTask === currentTask && this.cancelHook(why), USELESS_HOOK_LIMIT_MS);
   }
 
   /** Takes the view off the screen. Events and reports of its page are ignored from now on. */

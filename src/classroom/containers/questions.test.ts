@@ -462,6 +462,20 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     },
   ],
   [
+    'a question whose change does not end is reset and changed again',
+    async lesson => {
+      lesson.ask();
+      await passTime(1000);
+      lesson.stepMs = NEVER_MS;
+      lesson.change();
+      await passTime(100);
+      lesson.stepMs = 50;
+      lesson.closeByRoom(CloseType.RESET);
+      lesson.change();
+      return 5500;
+    },
+  ],
+  [
     'the package of a page comes after that of the next one',
     async lesson => {
       lesson.turnTo(7, 7);
