@@ -135,13 +135,14 @@ test('the later of two questions that are opened while the game starts is shown'
   expect(containers.containerUpdate).toHaveBeenLastCalledWith('COCOS', openRequest(2));
 });
 
-test('a game whose page has died is started again with the next question', async () => {
+test('a game whose page has died is started again, and shows the later of two questions', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, createPaperRequest(1));
+  await book.exerciseBookSourceList(undefined, createPaperRequest(1, 2));
   await book.exerciseBookOpenCocos(undefined, openRequest(1));
   containers.isAlive.mockReturnValueOnce(false);
-  await book.exerciseBookOpenCocos(undefined, openRequest(1));
+  await Promise.all([1, 2].map(tid => book.exerciseBookOpenCocos(undefined, openRequest(tid))));
   expect(containers.containerBootstrap).toHaveBeenCalledTimes(2);
+  expect(containers.containerUpdate).toHaveBeenLastCalledWith('COCOS', openRequest(2));
 });
 
 test('a practice that is left while its packages come does not close the game of the next', async () => {

@@ -115,6 +115,7 @@ export class ExerciseBusinessCocosDispatch {
   }
 
   async bootstrapCocos(forceHide = false): Promise<boolean> {
+    this.hasStarted = false;
     this.hasStarted = await this.containers.containerBootstrap(CONTAINER_NAME);
     if (this.hasStarted && forceHide) await this.containers.containerBackend(CONTAINER_NAME);
     return this.hasStarted;
