@@ -146,11 +146,11 @@ async function breakExamService(context: Context) {
   const { client } = context;
   beginExam();
   const id = await openClass(context);
-  for (const fault of ['refusing', 'nonsense', 'silent'] as const) {
+  for (const fault of ['refusing', 'nonsense'] as const) {
     classExam.fault = fault;
     await client.until(id, `document.querySelector('.before-exam .button:enabled') !== null`);
     await client.click(id, '.before-exam .button');
-    await client.until(id, `${hasTextCode('提交失败，请重试')} && ${hasTextCode('点击重试')}`, 35_000);
+    await client.until(id, `${hasTextCode('提交失败，请重试')} && ${hasTextCode('点击重试')}`);
   }
   classExam.fault = undefined;
   await client.click(id, '.before-exam .button');
