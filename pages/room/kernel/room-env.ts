@@ -1,9 +1,10 @@
 /** Where a page of a classroom runs. */
 
+// Builders other than Vite define no `env`.
 const {
   VITE_SERVICE_DOMAINS = 'velmora.example orvane.example pirna.example',
   VITE_TEST_DOMAINS = 'velmora.test orvane.test',
-} = import.meta.env;
+} = import.meta.env ?? {};
 const readDomains = (text: string): readonly string[] => text.match(/[^\s,]+/g) ?? [];
 
 /** The service's own domains. A page from elsewhere is served by the client. */
