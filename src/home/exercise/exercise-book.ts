@@ -233,8 +233,8 @@ export class ExerciseBusiness {
     }
     const { restartCount } = this;
     if (await this.dependencies.game.openCocos(request)) return IOpenCocosResultType.SUCCESS;
-    // A practice that has begun meanwhile needs its downloads.
-    if (restartCount === this.restartCount) this.requireNewChecks();
+    // A practice that has begun meanwhile needs its downloads. A question that the student has left says nothing of them.
+    if (restartCount === this.restartCount && !this.currentReset) this.requireNewChecks();
     return IOpenCocosResultType.FAIL;
   }
 

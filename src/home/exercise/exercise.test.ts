@@ -183,13 +183,20 @@ test('a game that is still starting when the student leaves is parked, and shows
   expect(containers.containerUpdate).toHaveBeenCalledOnce();
 });
 
-test('a student who leaves a question that is still loading does not wait for it', async () => {
+test('a student who leaves a question that is still loading does not wait for it, and can open the next', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
-  await book.exerciseBookSourceList(undefined, createPaperRequest(1));
-  await book.exerciseBookOpenCocos(undefined, openRequest(1));
-  containers.containerReset.mockReturnValueOnce(new Promise(() => {}));
+  await book.exerciseBookSourceList(undefined, createPaperRequest(1, 2));
+  let [endQuestion, finishReset] = [(_: boolean) => {}, (_: boolean) => {}];
+  containers.containerUpdate.mockReturnValueOnce(new Promise(resolve => (endQuestion = resolve)));
+  containers.containerReset.mockReturnValueOnce(new Promise(resolve => (finishReset = resolve)));
+  const opening = book.exerciseBookOpenCocos(undefined, openRequest(1));
+  await vi.waitFor(() => expect(containers.containerUpdate).toHaveBeenCalled());
   void book.exerciseBookCocosReset(undefined, true);
   await vi.waitFor(() => expect(containers.containerBackend).toHaveBeenCalledOnce());
+  endQuestion(false);
+  await opening;
+  finishReset(true);
+  expect(await book.exerciseBookOpenCocos(undefined, openRequest(2))).toEqual({ data: { result: SUCCESS } });
 });
 
 test('an exercise that is opened while the last game is still closing starts a new game', async () => {
