@@ -216,7 +216,7 @@ export class ExerciseBusiness {
   });
 
   private async open(request: OpenQuestionRequest): Promise<IOpenCocosResultType> {
-    await this.currentReset?.catch(() => {});
+    while (this.currentReset) await this.currentReset;
     const { tid, viewModule } = request.data;
     const failedTasks = this.queue.getFailedBusinessTasks();
     const isReady = this.isTidResourceDownloaded(tid);
