@@ -1,6 +1,7 @@
 import { inBackground } from '../base/log/background';
 import { logDroppedSignal } from '../base/log/dropped-signals';
 import { SocketServiceLog } from '../base/log/logger';
+import { isObject } from '../base/tools/type-guards';
 import { type ClassSignal, type DeliveryOptions, SOCKET_CHANNEL } from '../vocabulary';
 import { type Clock, Timer } from './clock';
 import { type Connection, JSON_HEADERS } from './connection-settings';
@@ -162,7 +163,8 @@ export class NoteChannel {
       );
       return SocketServiceLog.error('短链接拉取失败(6信道): ', message);
     }
-    this.onRemedy60004Message(answer ?? {});
+    // The service's refusal has no list. It doesn't say that there's nothing new.
+    if (isObject(answer) && 'msg_list' in answer) this.onRemedy60004Message(answer);
     if (answer?.has_more && this.lastSignalId > previousId) {
       SocketServiceLog.info('noteAjaxPull has more');
       await this.noteAjaxPull();

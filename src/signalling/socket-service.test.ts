@@ -193,6 +193,20 @@ test('a note that the service has lost delays the following ones by a few second
   expect(receivedNumbers('NOTE').slice(0, 3)).toEqual([1, 2, 3]);
 });
 
+test('a note goes on waiting for a missing one while the service refuses requests over HTTP', async () => {
+  student = await wholeClass.enterStudent();
+  wholeClass.teacher.act({ faults: { withholdsPushes: true } });
+  sendNumber(1);
+  wholeClass.teacher.act({ faults: { pullDelayMs: 2500 } });
+  sendNumber(2);
+  await settle();
+  wholeClass.teacher.act({ faults: { opensNoSocket: true, http: 'refusal' }, drop: true });
+  await wholeClass.passSeconds(10, student);
+  wholeClass.teacher.act({ faults: {} });
+  await wholeClass.passUntil(() => receivedNumbers('NOTE').length === 2, student);
+  expect(receivedNumbers('NOTE')).toEqual([1, 2]);
+});
+
 test('silent connections are not checked if the service has turned that off', async () => {
   Object.assign(wholeClass.teacher.server.intervals, { checkInterval: 0, notePongTimeout: 0 });
   student = await wholeClass.enterStudent();
