@@ -50,7 +50,8 @@ export function createPageStore(port: StorePort): PageStore {
 function createMirroredStore(port: StorePort): KeyValueStore {
   const copy = new StoreDocument(fetchInitialContent(port));
   // Changes of this page that the main process hasn't confirmed. They are newer than any change that it announces
-  // meanwhile, so they are applied again after each of those.
+  // meanwhile, so they are applied again after each of those. Each time the store gets a copy, because other pages may
+  // then write into the record.
   const unconfirmedChanges = new Map<string, StoreChange>();
   let isReceiving = false;
 
@@ -58,13 +59,14 @@ function createMirroredStore(port: StorePort): KeyValueStore {
     if (unconfirmedChanges.delete(change.id ?? '')) return;
     isReceiving = true;
     copy.apply(change);
-    for (const unconfirmedChange of unconfirmedChanges.values()) copy.apply(unconfirmedChange);
+    for (const unconfirmedChange of unconfirmedChanges.values())
+      copy.apply(structuredClone(unconfirmedChange));
     isReceiving = false;
   });
   copy.onChange(change => {
     if (isReceiving) return;
     const id = String(Math.random());
-    unconfirmedChanges.set(id, change);
+    unconfirmedChanges.set(id, structuredClone(change));
     port
       .request('store-change', { ...change, id })
       .catch(error => console.error('localData', error))
