@@ -129,7 +129,11 @@ export class Recovery {
     const entries = await this.getSignalsByParams({ container_ids, ...this.identity, pull_id });
     if (!entries) return undefined;
     SocketServiceLog.info('lastDataDetail: ', entries.map(entry => `sig_id=${entry.signal_id}`).join(','));
-    const signals = entries.flatMap(readRecoveredSignal).sort((a, b) => Number(a.sig_id) - Number(b.sig_id));
+    // What the teacher has sent since the first request comes with the next pull, in its order.
+    const earlierEntries = entries.filter(({ signal_id }) => !(Number(signal_id) >= pull_id));
+    const signals = earlierEntries
+      .flatMap(readRecoveredSignal)
+      .sort((a, b) => Number(a.sig_id) - Number(b.sig_id));
     return { lastId, signals };
   }
 

@@ -93,6 +93,21 @@ test.each<[string, Partial<Faults>, number]>([
   },
 );
 
+test('a question that the teacher starts again while a student enters stays open for that student', async () => {
+  const send = (kind: 'Bootstrap' | 'Close') =>
+    wholeClass.teacher.act({ room: ROOM_ID, send: { sig_no: signalNumberOf('choice', kind) } });
+  send('Bootstrap');
+  const { server } = wholeClass.teacher;
+  const answer = server.answer.bind(server);
+  vi.spyOn(server, 'answer').mockImplementation((centreIndex, name, request) => {
+    if (name === 'signals') for (const kind of ['Close', 'Bootstrap'] as const) send(kind);
+    return answer(centreIndex, name, request);
+  });
+  student = await wholeClass.enterStudent();
+  await wholeClass.passSeconds(5, student);
+  expect(student.heard.NOTE!.map(({ sig_id }) => sig_id)).toEqual([2, 3]);
+});
+
 test('a late student gets what is open now although the service refuses once after other failures', async () => {
   sendNumber(1);
   wholeClass.teacher.act({
