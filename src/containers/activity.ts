@@ -186,7 +186,7 @@ export class Activity {
     this.enter({ name: 'starting' }, ContainerState.NONE, why);
     view?.end(new Error(why));
     if (this.turns.length > 0) return;
-    if (this.lastChange?.hook === Hooks.RESET) this.end('it showed nothing');
+    if (this.lastChange?.hook === Hooks.RESET) this.leave('it showed nothing');
     else if (this.bringBack) this.bringBack();
     else this.end('its page has died');
   }

@@ -263,6 +263,21 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     },
   ],
   [
+    'a question has been reset, and its page dies while the package of the next one is on its way',
+    async lesson => {
+      lesson.ask();
+      await passTime(1000);
+      lesson.closeByRoom(CloseType.RESET);
+      await passTime(1000);
+      lesson.change(5);
+      await passTime(1000);
+      lesson.crash();
+      await passTime(1000);
+      lesson.finishPackage(5);
+      return 500;
+    },
+  ],
+  [
     'the room closes a question whose package is on its way',
     async lesson => {
       lesson.ask(5);
