@@ -47,6 +47,8 @@ export class BVInstance {
   readonly view: View;
   readonly type: BEFORE_BROWSERVIEW_TYPE;
   readonly staticSize: boolean;
+  /** Nobody has asked for a size. */
+  private readonly fillsWindow: boolean;
   readonly isIsolated: boolean;
   name: string;
   url = '';
@@ -84,7 +86,8 @@ export class BVInstance {
       ),
     );
     this.name = alias || `${type}_${this.id}`;
-    this.staticSize = hasSize(requestedPlace) ? requestedPlace.staticSize === true : Boolean(bounds);
+    this.fillsWindow = !hasSize(requestedPlace);
+    this.staticSize = this.fillsWindow ? Boolean(bounds) : requestedPlace.staticSize === true;
     this.bounds = chooseFirstBounds(requestedPlace, window);
     BvLog.debug('[课前_BV] handleBounds: ', this.bounds);
   }
@@ -228,7 +231,9 @@ export class BVInstance {
   }
 
   resizeFromBW({ width, height }: Rectangle): void {
-    if (this.staticSize) return;
+    // A view resizes by itself only when its page is ready.
+    const isStatic = this.staticSize && (this.isReady || !this.fillsWindow);
+    if (isStatic) return;
     const { x, y } = this.bounds;
     this.resize({ x, y, width, height: height - y });
   }

@@ -49,14 +49,17 @@ test.each<[string, BeforeClassBVConfig['bounds'], number[], number[]]>([
   },
 );
 
-test('a view does not cover the home page before its own page is ready, even if the window is resized', async () => {
-  const view = await open('shop');
-  await view.loadURL('https://h/p');
-  window.setSize(1300, 900);
-  expect(view.currentBounds.width).toBe(0);
-  view.page.emit('dom-ready');
-  expect(view.currentBounds).toEqual({ x: 0, y: 48, width: 1300, height: 852 });
-});
+test.each([undefined, true])(
+  'a view with the bounds "%s" takes its place when its page is ready, also if the window was resized before',
+  async bounds => {
+    const view = await open('shop', { bounds });
+    await view.loadURL('https://h/p');
+    window.setSize(1300, 900);
+    expect(view.currentBounds.width).toBe(0);
+    view.page.emit('dom-ready');
+    expect(view.currentBounds).toEqual({ x: 0, y: 48, width: 1300, height: 852 });
+  },
+);
 
 test('a view is hidden when its page fails to load, and shown when it has loaded', async () => {
   const view = await open('shop');
