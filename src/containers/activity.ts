@@ -159,7 +159,7 @@ export class Activity {
       onLost: why => this.losePage(why),
       // Without `bringBack` no other page would come, and the last picture of the hung page is better than none.
       onHang: why => this.bringBack && this.turns.length === 0 && this.losePage(why),
-      onTakenAway: () => this.end('its view was taken away'),
+      onTakenAway: () => this.loseView('its view was taken away'),
       onReload: () =>
         this.turns.length > 0 ? restoreState() : this.runInTurn(() => this.withRetries(restoreState)),
     });
@@ -189,6 +189,14 @@ export class Activity {
     if (this.lastChange?.hook === Hooks.RESET) this.leave('it showed nothing');
     else if (this.bringBack) this.bringBack();
     else this.end('its page has died');
+  }
+
+  /** The lesson's pages come back with their next change, even if it already waits for its package. */
+  private loseView(why: string): void {
+    if (this.isPermanent) {
+      this.cancelTurns(why);
+      this.leave(why);
+    } else this.end(why);
   }
 
   /** Runs the DESTROY hook of an open page. A page that is still starting is removed at once. */

@@ -312,6 +312,17 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     },
   ],
   [
+    "a page takes the lesson's pages away while the package of the next one is on its way",
+    async lesson => {
+      lesson.turnTo(7, 7);
+      await passTime(1000);
+      lesson.forceEnd(COURSE_NAME);
+      await passTime(1000);
+      lesson.finishPackage(7);
+      return 500;
+    },
+  ],
+  [
     'the solution comes after the room has closed its question',
     async lesson => {
       lesson.ask();
