@@ -62,6 +62,8 @@ export class BVInstance {
   readonly traceID = Date.now();
   /** The last load has failed. The view is hidden then, because it has the engine's error page. */
   hasFailed = false;
+  /** A page has come, though it may still be loading. */
+  hasPage = false;
   private hasListeners = false;
   private isReady = false;
   private query: Record<string, string> = {
@@ -197,6 +199,7 @@ export class BVInstance {
   }
 
   private onNavigated(): void {
+    this.hasPage = true;
     // The page that has asked for this callback is gone, so it would never close the view.
     this.beforeCloseCallback = false;
     this.report(IStatus.BV_DID_NAVIGATE, {

@@ -6,6 +6,7 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { createBeforeClassViews } from '../../bridge/page/before-class-views';
 import { type PluginPage, relayPluginActions } from '../../bridge/page/home-plugin-actions';
 import { runtimeConfig, studentAppConfig } from '../../config';
+import { LOAD_ABORTED, ShellError } from '../../shell/tools/errors';
 import { BeforeClassBvManager } from './before-class-view-manager';
 import { CommonBVBIZ } from './common-views';
 
@@ -161,14 +162,19 @@ test.each(['www.shop.example/pens', 'https://no host/'])(
   },
 );
 
-test('a view whose first load was replaced by another one is closed if that one fails', async () => {
-  vi.spyOn(FakePage.prototype, 'loadURL').mockRejectedValueOnce(new Error('ERR_ABORTED'));
-  await openPage('a');
-  expect(openIds()).toHaveLength(1);
-  const failure = { code: -102, description: '', url: '', isMainFrame: true };
-  (manager.getAllBVs()[0]!.page as FakePage).emit('did-fail-load', failure);
-  await settle();
-  expect(openIds()).toEqual([]);
+test('a page that leads to another one while it loads counts as open, unless the other one fails', async () => {
+  const leadOn = (failures: object[]) =>
+    vi.spyOn(FakePage.prototype, 'loadURL').mockImplementationOnce(async function (this: FakePage) {
+      this.emit('did-navigate', '');
+      for (const failure of failures) this.emit('did-fail-load', failure as never);
+      throw new ShellError('load-failed', 'ERR_ABORTED', { code: LOAD_ABORTED });
+    });
+  leadOn([]);
+  const { id } = await openPage('a');
+  expect(openIds()).toEqual([id]);
+  leadOn([{ code: -102, description: '', url: '', isMainFrame: true }]);
+  expect(await openPage('b')).toMatchObject({ id: -1 });
+  expect(openIds()).toEqual([id]);
 });
 
 test('two views that ask the home page at the same time each get their own answer', async () => {

@@ -5,6 +5,7 @@ import { appState, STATE } from '../../base/store/state-hub';
 import { messageOf } from '../../base/tools/failures';
 import { apmTool } from '../../monitoring/senders/apm';
 import { noteOpener } from '../../network/rights';
+import { LOAD_ABORTED, type ShellError } from '../../shell/tools/errors';
 import type { Page } from '../../shell/types';
 import { BEFORE_BROWSERVIEW_TYPE, BEFORE_EVENT_NAME, IStatus } from '../../vocabulary';
 import type { CommonBVLoadResult, ViewPlace } from '../../vocabulary/contracts/before-class-views';
@@ -36,6 +37,17 @@ export const createLostViewDetails = (view: BVInstance, errMsg = 'render-process
   null,
   [{ errNo: 1, errMsg }],
 ];
+
+/** Some pages lead to another one by a script, before they have loaded themselves. The view is open then, too. */
+async function loadOrLeadOn(view: BVInstance, url: string): Promise<void> {
+  try {
+    await view.loadURL(url);
+  } catch (error) {
+    const isReplaced = (error as ShellError).code === LOAD_ABORTED && view.hasPage && !view.isDestroyed;
+    // If the other page can't be loaded, its failure comes first.
+    if (!isReplaced || view.hasFailed) throw error;
+  }
+}
 
 export class CommonBVBIZ {
   private hasInit = false;
@@ -110,7 +122,7 @@ export class CommonBVBIZ {
           if (openedView.hasFailed)
             inBackground('end of a view', this.closeLostView(openedView, '加载失败', 'did-fail-load'));
         });
-      await view.loadURL(url).finally(watchLinks);
+      await loadOrLeadOn(view, url).finally(watchLinks);
       return { id: view.id, errNo: 0, errMsg: 'success' };
     } catch (error) {
       BvmLog.error(`【课前_BV】打开失败 URL ${url} error: ${messageOf(error)}`);
