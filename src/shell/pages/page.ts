@@ -74,6 +74,8 @@ export interface PageSurroundings {
   findPage(matches: (page: ShellPage) => boolean): ShellPage | undefined;
   onZoomChanged(page: ShellPage): void;
   onFocusMoved(page: ShellPage): void;
+  /** The page had the focus, and no other has reported since that it got it. */
+  onFocusLost(): void;
   /** The page has begun to fill the screen, or is done with that. */
   onFullScreenChanged(page: ShellPage): void;
   dragWindow(page: ShellPage, news: Extract<PageNews, { is: 'drag' }>): void;
@@ -549,6 +551,11 @@ export class ShellPage extends Events<PageEvents> implements Page {
     this.emit(on ? 'focus' : 'blur');
   }
 
+  /** Asks the page whether it has the focus. */
+  async readFocus(): Promise<void> {
+    if (await this.executeJavaScript<boolean>('document.hasFocus()')) this.setFocused(true);
+  }
+
   /** What the page's port tells of the page itself. */
   receiveNews(news: PageNews): void {
     switch (news.is) {
@@ -556,6 +563,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
         inBackground(this.whenSeated().then(({ host }) => host.call('refocus', this.id)));
         break;
       case 'focus':
+        if (this.hasFocus && !news.on) this.surroundings.onFocusLost();
         this.setFocused(news.on);
         break;
       case 'full-screen':

@@ -65,6 +65,8 @@ export class WindowManager
   private readonly leavingPages = new LeavingPages(page => this.seating.remove(page));
   private pool: HostPool | null = null;
   private focusedWindow: ShellWindow | null = null;
+  /** The page that had the focus before the present one. */
+  private lastFocusedPage: ShellPage | null = null;
   private lastId = 0;
   private readonly topNavigation = new TopNavigation(this);
 
@@ -336,7 +338,18 @@ export class WindowManager
   }
 
   onFocusMoved(page: ShellPage): void {
-    for (const other of this.pagesById.values()) if (other !== page) other.setFocused(false);
+    for (const other of this.pagesById.values()) {
+      if (other === page || !other.isFocused()) continue;
+      this.lastFocusedPage = other;
+      other.setFocused(false);
+    }
+  }
+
+  onFocusLost(): void {
+    // While a window opens on a busy computer, an older one may get the focus once more for a moment. The engine doesn't tell
+    // the page of the new one when it has it back.
+    const page = this.lastFocusedPage;
+    if (page && !page.isDestroyed) inBackground(page.readFocus());
   }
 
   onFullScreenChanged(page: ShellPage): void {
