@@ -7,14 +7,24 @@ import { PlayerEngine } from '../../src/bridge/page/media/player-engine';
 
 const EVENTS = ['onPrepared', 'onFirstVideo', 'onSeekCompleted', 'onSkipped', 'onCompleted', 'onError'];
 
+function slowNextRead(): void {
+  const originalFetch = globalThis.fetch;
+  globalThis.fetch = async (...request) => {
+    globalThis.fetch = originalFetch;
+    await new Promise(resolve => setTimeout(resolve, 1200));
+    return originalFetch(...request);
+  };
+}
+
 /**
  * Plays from a second on until the film ends or fails. Returns the events of the player, with the seconds. `early` is a
- * second at which the film is opened, or to which the student goes before the browser knows the film.
+ * second at which the film is opened, or to which the student goes before the browser knows the film, or at which the page
+ * starts it again while a slow disk still gives its playlist.
  */
 function playToEnd(
   playlistPath: string,
   startSecond: number,
-  early: { start?: number; seek?: number } = {},
+  early: { start?: number; seek?: number; again?: number } = {},
 ): Promise<string[]> {
   const player = new PlayerEngine();
   const events: string[] = [];
@@ -29,9 +39,15 @@ function playToEnd(
         if (eventName === 'onCompleted' || eventName === 'onError') resolve(events);
       });
     }
-    const { start: start_pos = 0, seek } = early;
-    const opening = player.pullAndPlay(1, { cdn_url: playlistPath, start_pos, current_pos_interval: 1000 });
+    const { start = 0, seek, again } = early;
+    const play = (start_pos: number) =>
+      player.pullAndPlay(1, { cdn_url: playlistPath, start_pos, current_pos_interval: 1000 });
+    const opening = play(start);
     if (seek) void opening.then(() => player.seekTo(1, seek));
+    if (again) {
+      slowNextRead();
+      void play(again);
+    }
     player.setPlaySpeed(1, 4);
   });
 }
@@ -78,16 +94,11 @@ async function drawInTwoPlaces(playlistPath: string, format: VideoPixelFormat): 
 }
 
 /**
- * Plays a lesson's last seconds from a slow disk, in the older player with a place for the teacher. Returns the events that
+ * Goes to a lesson's last seconds on a slow disk, in the older player with a place for the teacher. Returns the events that
  * it sends. Positions are only among them if they are wrong.
  */
 function playInOlderPage(playlistPath: string): Promise<string[]> {
-  const originalFetch = globalThis.fetch;
-  globalThis.fetch = async (...request) => {
-    globalThis.fetch = originalFetch;
-    await new Promise(resolve => setTimeout(resolve, 1200));
-    return originalFetch(...request);
-  };
+  slowNextRead();
   const places = [960, 320].map(width => {
     const place = document.body.appendChild(document.createElement('div'));
     Object.assign(place.style, { position: 'fixed', top: 0, left: width === 320 ? '120px' : 0 });
@@ -110,7 +121,8 @@ function playInOlderPage(playlistPath: string): Promise<string[]> {
       playStop: () => resolve(received),
     };
     player.createPlayer({ type: 'tss', streamEl: places[0], headEl: places[1], events });
-    player.reStart({ url: playlistPath, pos: 77, urlList: '[]' });
+    player.reStart({ url: playlistPath, pos: 20, urlList: '[]' });
+    player.seek(77);
   });
 }
 

@@ -165,6 +165,12 @@ test.each([{ start: 3000 }, { seek: 3000 }])('a film that opens beyond its end e
   expect((await callInPage('playToEnd', playlistPath, 80, early)).at(-1)).toMatch('onCompleted');
 });
 
+test('a film that a page starts again while its playlist is being read plays on', async () => {
+  const playlistPath = createFilm('again', () => {});
+  const events = await callInPage('playToEnd', playlistPath, 68, { again: 20 });
+  expect(events).toEqual([...START_EVENTS, 'onCompleted 80']);
+});
+
 test.runIf(process.platform === 'linux')(
   "a film keeps playing when the browser's audio service crashes",
   async () => {

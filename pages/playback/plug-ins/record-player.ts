@@ -60,10 +60,8 @@ export const recordPlayer: PlugIn = (element, sendAnswer) => {
       player?.pause();
       sendAnswer('callback', { type: 'OnPlayerPause' });
     },
-    seek({ parameters: { pos } }) {
-      // A page may not know the length before the recording is open: a press on its progress bar could end the lesson.
-      if (player?.getDuration()) player.seekTo(1, pos);
-    },
+    // A recording that is still being opened begins there.
+    seek: ({ parameters: { pos } }) => player?.seekTo(1, pos),
     set_volumn: ({ parameters: { volumn } }) => player?.setVol(1, volumn),
     set_speed: ({ parameters: { speed } }) => player?.setPlaySpeed(1, speed),
     get_player_utcTime: ({ callback }) =>

@@ -67,6 +67,8 @@ export class PlayerEngine {
   private lastErrorPosition = Number.NEGATIVE_INFINITY;
   private lastErrorTime = 0;
   private isSeeking = false;
+  /** Where the film begins. A seek may come while its playlist is being read. */
+  private startPosition = 0;
   /** The browser's number for the frame that is waited for. */
   private frameCallbackId = 0;
   private positionTimer: ReturnType<typeof setInterval> | undefined;
@@ -137,11 +139,12 @@ export class PlayerEngine {
   }
 
   protected async open(position: number): Promise<void> {
+    this.startPosition = position;
     this.feed?.close();
     this.feed = undefined;
     const [address] = this.addresses;
     if (!address) return this.fail(-1, '没有可以播放的地址');
-    if (isLocalPlaylist(address)) return this.openPlaylist(address, position);
+    if (isLocalPlaylist(address)) return this.openPlaylist(address);
     // Without this, the page can't take a picture of a film whose host redirects to a content network.
     this.video.crossOrigin = isLocalPath(address) ? null : 'use-credentials';
     this.video.src = isLocalPath(address) ? toFileUrl(address) : address;
@@ -149,17 +152,17 @@ export class PlayerEngine {
     this.start();
   }
 
-  private async openPlaylist(address: string, position: number): Promise<void> {
+  private async openPlaylist(address: string): Promise<void> {
     const response = await fetch(toFileUrl(address)).catch(() => undefined);
     const segments = response?.ok ? readPlaylist(await response.text(), address) : [];
-    // Meanwhile the page may have stopped, or asked for another recording.
-    if (this.addresses[0] !== address) return;
+    // Meanwhile the page may have stopped, asked for another recording, or started this one twice.
+    if (this.addresses[0] !== address || this.feed) return;
     if (segments.length === 0) return this.tryNextAddress(-1, 'the playlist cannot be read');
     this.feed = new SegmentFeed(this.video, segments, {
       onFailed: reason => this.tryNextAddress(-1, reason),
       onSkipped: (from, to) => this.emit('onSkipped', Math.floor(from), Math.floor(to)),
     });
-    this.feed.open(position);
+    this.feed.open(this.startPosition);
     this.start();
   }
 
@@ -284,6 +287,7 @@ export class PlayerEngine {
   }
   seekTo(_id: unknown, position: number): void {
     this.isSeeking = true;
+    this.startPosition = position;
     this.feed?.retryUnreadable();
     // The browser doesn't know the length while it opens the film, also after a failure.
     const length = this.video.duration || Number.POSITIVE_INFINITY;
