@@ -56,6 +56,8 @@ export class ChatReplay {
         state.msgList.splice(0, state.msgList.length - KEPT_MESSAGE_COUNT);
       return undefined;
     }
+    // The minute that is missing may be another one.
+    state.isMissing = false;
     const step = second - this.lastSecond;
     const firstSecond = step >= 0 && step <= MAX_STEP_SECONDS ? this.lastSecond + 1 : second;
     this.lastSecond = second;

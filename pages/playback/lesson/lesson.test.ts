@@ -212,6 +212,8 @@ test('chat lines appear once, at their second, and a jump in the video leaves ou
   for (const second of [120, 121, 122]) chat.advanceTo(second);
   await vi.waitFor(() => expect(chat.state.isMissing).toBe(true));
   expect(fetchChat.mock.calls.map(([second]) => second)).toEqual([0, 60, 120]);
+  chat.advanceTo(59);
+  expect(chat.state.isMissing).toBe(false);
 });
 
 test('a question is open from its start to its end, and the order of the chosen letters does not matter', () => {
