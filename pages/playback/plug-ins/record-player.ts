@@ -105,6 +105,9 @@ function startPlayer(
   );
   player.on('onCompleted', () => {
     isWaiting = true;
+    // The last report may be some seconds old. A recording that breaks off has not reached its length.
+    const dulation = Math.min(player.getDuration(), Math.round(video.currentTime));
+    sendEvent('OnPlayerDulation', { dulation });
     sendEvent('OnPlayerStop');
   });
   player.on('onSkipped', (from, to) => sendEvent('OnPlayerSkip', { from, to }));
