@@ -62,6 +62,21 @@ test('a finished download joins its course, and the next lesson starts', async (
   expect(getLocalItem('download_loading_list')).toMatchObject(downloadsOfOthers);
 });
 
+test('a lesson that was resumed keeps downloading when a second press on "pause" is answered late', async () => {
+  const answers: (() => void)[] = [];
+  host.stop = () => new Promise(resolve => answers.push(resolve));
+  await pressStart('a');
+  const firstPause = downloads.stopDownload('a');
+  const secondPause = downloads.stopDownload('a');
+  answers[1]!();
+  await secondPause;
+  expect(listUnfinished()).toContainEqual(['a', PAUSED]);
+  await pressStart('a');
+  answers[0]!();
+  await firstPause;
+  expect(listUnfinished()).toContainEqual(['a', DOWNLOADING]);
+});
+
 test('only one lesson downloads at a time; the student can pause it, and a full disk is shown', async () => {
   await pressStart('a');
   await pressStart('b');

@@ -39,6 +39,8 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
   readonly unEndFiles = reactive<PlaybackDownloadItem[]>([]);
   readonly endedFiles = reactive<CachedCourses>({});
   private downloadingId: string | undefined;
+  /** The host hasn't confirmed these pauses yet. A lesson that is started again meanwhile is no longer among them. */
+  private readonly idsBeingPaused = new Set<string>();
   /** The host still lists these lessons. */
   private readonly idsBeingDeleted = new Set<string>();
   private deletionCount = 0;
@@ -81,6 +83,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
   async startDownload(lesson: PlaybackDownloadItem, from?: 'course'): Promise<boolean> {
     const item = this.findUnfinished(lesson.id) ?? this.addUnfinished(lesson);
     if (this.downloadingId === item.id) return true;
+    this.idsBeingPaused.delete(item.id);
     if (this.downloadingId && from === 'course') {
       item.cacheStatus = CacheStatus.waiting;
       return false;
@@ -98,9 +101,10 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
 
   async stopDownload(id = this.downloadingId): Promise<void> {
     if (!id) return;
+    this.idsBeingPaused.add(id);
     await this.dependencies.host.stop(id);
     const item = this.findUnfinished(id);
-    if (item) this.markStopped(item, CacheStatus.paused);
+    if (this.idsBeingPaused.delete(id) && item) this.markStopped(item, CacheStatus.paused);
   }
 
   /** Removes the lessons from the lists at once. Those that the host could not delete come back after its answer. */
