@@ -161,6 +161,17 @@ test('a seek that ends while the student already chooses another second leaves t
   expect(playback.state.currentSecond).toBe(303);
 });
 
+test('a pause holds if the seek before it is carried out later, and the next seek resumes the lesson', async () => {
+  const { playback, player } = await openRoom();
+  const askedAt = performance.now();
+  await vi.advanceTimersByTimeAsync(100);
+  playback.pause();
+  playback.seek(100, askedAt);
+  expect([player.position, player.isPlaying, playback.state.isPaused]).toEqual([100, false, true]);
+  playback.seek(200);
+  expect([player.isPlaying, playback.state.isPaused]).toEqual([true, false]);
+});
+
 test('after a failure of the player the lesson restarts at the same second, with the speed that the student chose', async () => {
   const { playback, player, bus, showFirstFrame } = await openRoom();
   const states: unknown[] = [];

@@ -68,6 +68,9 @@ export class LessonPlayback {
   private hasLeft = false;
   /** Set while the student chooses a position: the shown one doesn't follow the player's then. */
   private isPositionHeld = false;
+  /** When the lesson was paused last, and when the last seek was asked for. */
+  private pausedAt = 0;
+  private soughtAt = 0;
   private pollTimer: ReturnType<typeof setTimeout> | undefined;
   private speakerLevel: number | undefined;
 
@@ -89,13 +92,15 @@ export class LessonPlayback {
 
   pause(): void {
     log('开始调用暂停');
+    this.pausedAt = performance.now();
     this.dependencies.player.pause();
     this.state.isPaused = true;
     this.stopFollowing();
   }
 
-  /** Also resumes a lesson that was paused. */
-  seek(position: number): void {
+  /** Also resumes a lesson that was paused, unless it was paused after the student had asked for the seek. */
+  seek(position: number, askedAt = performance.now()): void {
+    this.soughtAt = askedAt;
     this.stopFollowing();
     this.dependencies.player.seek(position);
     this.setPosition(position);
@@ -198,7 +203,8 @@ export class LessonPlayback {
     });
     player.on('onSeekCompleted', () => {
       this.report(PlayerUbsPoint.SEEK_COMPLETE);
-      this.play();
+      const isPausedSince = this.state.isPaused && this.pausedAt > this.soughtAt;
+      if (!isPausedSince) this.play();
     });
     const onSpeakerLevel = debounce(
       (level: number) => this.checkSpeakerLevel(level),

@@ -9,7 +9,10 @@ const SEEK_PAUSE_MS = 300;
 export function useSeeking(playback: LessonPlayback, panel: Panel) {
   const seekState = reactive({ isActive: false, isForward: true });
   let startPosition = 0;
-  const seekSoon = limitToFirstAndLast((position: number) => playback.seek(position), SEEK_PAUSE_MS);
+  const seekSoon = limitToFirstAndLast(
+    (position: number, askedAt: number) => playback.seek(position, askedAt),
+    SEEK_PAUSE_MS,
+  );
   return {
     seekState,
     seekSoon,
