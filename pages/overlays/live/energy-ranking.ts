@@ -8,7 +8,7 @@ export interface EnergyGroup {
 export interface EnergyData {
   /** The student's own group. */
   groupId?: number | string;
-  data?: { isFinish?: number; groupInfo?: EnergyGroup[] };
+  data?: { isFinish?: number | string; groupInfo?: EnergyGroup[] };
 }
 export interface EnergyRow {
   groupId: number | string;
