@@ -179,7 +179,8 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
     const item = this.findUnfinished(id);
     // The last report of a download's progress can come after the lesson was deleted.
     if (!item) return;
-    this.downloadingId = id;
+    // The last report of a lesson that another one has replaced can come late.
+    this.downloadingId ??= id;
     const sizeMB = Number(item.VideoSize) || toWholeMegabytes(total);
     item.cacheStatus = CacheStatus.downloading;
     item.VideoSize = sizeMB;
