@@ -102,6 +102,12 @@ test('only one lesson downloads at a time; the student can pause it, and a full 
   expect(listUnfinished()[0]).toEqual(['a', PAUSED]);
 });
 
+test('lessons that a page adds in one moment, without ids, stay apart', () => {
+  for (const lessonId of [4, 5])
+    void downloads.startDownload({ uid: 7, courseId: 3, lessonId } as never, 'course');
+  expect(new Set(downloads.unEndFiles.map(({ id }) => id)).size).toBe(4);
+});
+
 test('after a failed download a waiting lesson starts, but not a paused one', async () => {
   await pressStart('a');
   downloads.unEndFiles.push({ ...storedLessons[1]!, id: 'd', cacheStatus: WAITING });

@@ -1,4 +1,5 @@
 import { reactive } from 'vue';
+import { createUniqueTimestamp } from '../../src/bridge/page/unique-timestamp';
 import { ILectureDownloadCodeNo } from '../../src/vocabulary/downloaded-lessons';
 import { Events } from '../../src/vocabulary/emitter';
 import type { DownloadDone, DownloadHost, DownloadNews, DownloadProgress } from './download-host';
@@ -160,7 +161,7 @@ export class PlaybackDownloadManager extends Events<DownloadEvents> {
       progress: '0%',
       path: '',
       ...lesson,
-      id: lesson.id || String(Date.now()),
+      id: lesson.id || String(createUniqueTimestamp()),
     };
     this.unEndFiles.push(item);
     this.updateStartedList(items => [...items, item]);
