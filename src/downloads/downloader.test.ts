@@ -202,6 +202,21 @@ test('after a host has failed, the next download can use another one', async () 
   expect(await createDownloader().start()).toMatchObject({ totalSize: CONTENT.length });
 });
 
+test('a download whose host falls silent goes on from another one, where it broke off', async () => {
+  const silentHost = createServer((_request, response) => {
+    response.writeHead(200, { etag: '"of this host"' }).write(CONTENT.subarray(0, 1_000_000));
+  }).listen(0, '127.0.0.1');
+  await once(silentHost, 'listening');
+  let chosenUrl = `http://127.0.0.1:${(silentHost.address() as AddressInfo).port}/big.zip`;
+  const clean = () => {
+    chosenUrl = url;
+  };
+  connectDownloads({ cdn: { query: async () => chosenUrl, clean } });
+  const end = await createDownloader({ digest, reconnectAfter: 300, timeout: 2000 }).start();
+  expect(end).toMatchObject({ totalSize: CONTENT.length, downloadedSize: 2_000_000 });
+  silentHost.close();
+});
+
 test('with a digest, an interrupted download is resumed where it broke off', async () => {
   setFileFaults({ cutAfter: 1_000_000 });
   await expect(createDownloader({ digest }).start()).rejects.toThrow();

@@ -220,6 +220,8 @@ export class Downloader extends Events<DownloadEvents> {
     // For the rest of the time the computer was asleep.
     this.totalSilentMs += Math.min(silentMs, reconnectAfter + this.totalSilentMs);
     if (this.totalSilentMs >= timeout) return false;
+    // The fallback checks the silent host again, and may choose another one for the rest.
+    upcalls.cdn.clean();
     this.emit('silent', Math.round(silentMs));
     return true;
   }
@@ -236,7 +238,8 @@ export class Downloader extends Events<DownloadEvents> {
       headers,
       isHttpsOnly,
       digest,
-      validator: this.validator,
+      // Another host may have another ETag for the same file. With a digest, it can go on all the same.
+      validator: digest ? undefined : this.validator,
       progressInterval: progressThrottle,
       silenceLimit: reconnectAfter === undefined ? timeout : reconnectAfter + this.totalSilentMs,
     };
