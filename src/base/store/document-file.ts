@@ -135,7 +135,10 @@ export class DocumentFile {
   private restoreLastStart(): Record<string, unknown> {
     try {
       renameSync(this.pathOfLastStart, this.path);
-      return readRecord(this.path);
+      const record = readRecord(this.path);
+      // A computer that damages the file once may do so again.
+      this.keepForNextStart();
+      return record;
     } catch {
       return {};
     }

@@ -145,9 +145,13 @@ test.each<[state: string, damage: () => void]>([
   path = join(folder, 'config.json');
   writeFileSync(path, '{"lessons": 2}');
   new LocalData(path).set('lessons', 3);
-  damage();
-  // The second start needs it, too, even if the first has stored nothing.
-  for (const _start of [1, 2]) expect(new LocalData(path).toJSON()).toEqual({ lessons: 2 });
+  const expectLastStore = () => expect(new LocalData(path).toJSON()).toEqual({ lessons: 2 });
+  for (const _start of [1, 2]) {
+    damage();
+    expectLastStore();
+  }
+  // The next start needs it, too, even if this one has stored nothing.
+  expectLastStore();
 });
 
 test('a store that another program holds is read later, and not replaced by an empty one', () => {
