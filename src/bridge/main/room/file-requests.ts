@@ -4,6 +4,7 @@ import { userSettingManager } from '../../../base/files/user-settings';
 import { inBackground } from '../../../base/log/background';
 import { IpcLog } from '../../../base/log/logger';
 import { messageOf } from '../../../base/tools/failures';
+import { KeyedQueue } from '../../../base/tools/keyed-queue';
 import { pathStrFormat } from '../../../base/tools/path-format';
 import { APP_USER_LOCAL_TEMP_PATH } from '../../../config';
 import { downloadFile } from '../../../downloads/zip-download';
@@ -109,6 +110,9 @@ function findPageToCapture({ window, views }: RoomCall, options: ScreenShotReque
   return page;
 }
 
+/** A page may send a recording again while it is still being uploaded. Both would use the same files on the disk. */
+const recordingQueue = new KeyedQueue();
+
 /** Fetches the recording from the window's page, makes an MP4 file of it and sends that to the storage. */
 async function saveRecording(
   { channel, room }: RoomCall,
@@ -127,11 +131,13 @@ async function saveRecording(
     blobURLQueue.add(address);
     const bytes = await blobURLQueue.processTask(room);
     if (!bytes) return undefined;
-    const { localPath } = await saveFile(bytes, originalName);
-    if (!localPath) return undefined;
-    const uploadOptions = { ...credentials, Bucket: `${bucket}-${appId}`, Region };
-    const { result } = await uploadBuffer(uploadOptions, localPath, filename);
-    return answerWith(result ? 0 : 1);
+    return await recordingQueue.run(filename, async () => {
+      const { localPath } = await saveFile(bytes, originalName);
+      if (!localPath) return undefined;
+      const uploadOptions = { ...credentials, Bucket: `${bucket}-${appId}`, Region };
+      const { result } = await uploadBuffer(uploadOptions, localPath, filename);
+      return answerWith(result ? 0 : 1);
+    });
   } catch (error) {
     console.error('videoSaveFromRoom failed:', { filename: originalName, error: messageOf(error) });
     return answerWith(1);
