@@ -191,12 +191,15 @@ test('after a class the logs are sent with the stored settings, and stay on the 
     JSON.stringify({ longConnSign: { connSign: 'whole-class' } }),
   );
   const helper = await startRun({ duringStart: () => write('logs/now-simple.log', 'in class') });
+  // Another student has taken the class, and has signed out since.
+  localData.set('appInfo', { uid: 2002 });
   await helper._exit();
+  expect(sentRecords()).toMatchObject([{ uID: 2002 }]);
   const [[path = '', zip] = []] = storedFiles;
   expect(path).toMatch(/-exitClassRoom\.zip$/);
   const sentFolder = await unpack(zip!);
   const settings = await readFile(join(sentFolder, 'config.json'), 'utf8');
-  expect(JSON.parse(settings)).toMatchObject({ appInfo: { uid: 1001 } });
+  expect(JSON.parse(settings)).toMatchObject({ appInfo: { uid: 2002 } });
   expect(settings).not.toContain('whole-class');
   expect((await stat(join(root, 'logs/now-simple.log'))).size).toBeGreaterThan(0);
 });

@@ -21,7 +21,6 @@ import {
   APP_MEDIA_LOG_PATH,
   APP_USER_LOCAL_CACHE_PATH,
   APP_USER_LOCAL_TEMP_PATH,
-  studentAppConfig,
 } from '../../config';
 import { application } from '../../shell';
 import { rename, rm } from '../../shell/tools/held-files';
@@ -53,6 +52,9 @@ export interface ArchivePlaces {
   logs: string;
   archives: string;
 }
+
+/** The student who has signed in last, also after the sign-out: many sign out right after a class. */
+const readLastUid = () => String(asRecord(localData.get(LocalDataKey.APP_INFO)).uid ?? '');
 
 const sleep = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms));
 
@@ -97,7 +99,7 @@ export class LoggerHelper {
    */
   async sendPreviousRun(): Promise<void> {
     // Read only now that the log is open: the store may turn out to be damaged, and the log has to say so.
-    this.storedUid = String(asRecord(localData.get(LocalDataKey.APP_INFO)).uid ?? '');
+    this.storedUid = readLastUid();
     const whenHomeReady = new Promise<void>(resolve => logEvent.once(EventName.MainWindowReady, resolve));
     await pruneFolder(this.places.archives, this.runStart);
     const waitingZips = await this.findWaitingZips();
@@ -121,7 +123,7 @@ export class LoggerHelper {
   /** Sends all logs after a class, unless another upload is under way: the next start sends these logs anyway. */
   async _exit(): Promise<void> {
     if (isDev || this.isUploading) return;
-    const uid = this.currentUid;
+    const uid = readLastUid();
     const folder = this.chooseArchiveFolder(new Date(), uid, 'exitClassRoom');
     try {
       await mkdir(folder, { recursive: true });
@@ -138,10 +140,6 @@ export class LoggerHelper {
   private async discardArchive(folder: string, error: unknown): Promise<void> {
     LogLogger.error(`日志文件压缩错误, Error: ${failureText(error)}`);
     await rm(folder, { recursive: true, force: true }).catch(() => {});
-  }
-
-  private get currentUid(): string {
-    return String(studentAppConfig._getUid() || this.storedUid);
   }
 
   private removeLatestLogs(): Promise<void> {
@@ -239,7 +237,7 @@ export class LoggerHelper {
     this.isUploading = true;
     try {
       const folder = zipPath.replace(/\.zip$/, '');
-      const uid = await readFile(join(folder, OWNER_FILE), 'utf8').catch(() => this.currentUid);
+      const uid = await readFile(join(folder, OWNER_FILE), 'utf8').catch(readLastUid);
       const hasArrived = await this.service.upload(zipPath, uid);
       if (hasArrived) for (const path of [zipPath, folder]) await rm(path, { recursive: true, force: true });
       return hasArrived;
