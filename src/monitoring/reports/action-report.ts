@@ -20,10 +20,11 @@ export class ActionReport {
 
   /** Runs at every sign-in, but takes up the day's earlier counts only once: they are in the map from then on. */
   init(): void {
-    if (this.isStarted || !this.isSwitchedOn()) return;
+    if (this.isStarted) return;
     this.isStarted = true;
     this.addStoredCounts();
-    globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, () => this.store());
+    // The switch is read only then, because a slow service answers after the sign-in.
+    globalEventHub.on(IAppGlobalEventEnumV2.APP_BEFORE_QUIT, () => this.isSwitchedOn() && this.store());
   }
 
   /** Stores the counts under today's date. The first start on a later day reports them. */
