@@ -2,6 +2,7 @@
 import { IpcLog, ThemeDownloadLog } from '../../../base/log/logger';
 import { messageOf } from '../../../base/tools/failures';
 import { classroomV2, lectureManager, type MainWindow } from '../../../classroom';
+import { activeRoom } from '../../../classroom/rooms/active-room';
 import { theme } from '../../../courseware/lesson-themes';
 import { ExitRoomType } from '../../../vocabulary';
 import type { CallerIds, classRequests } from '../../../vocabulary/contracts/second-generation';
@@ -9,6 +10,7 @@ import { enterClass, leaveClass } from '../class-and-quit';
 import { enveloped, type RoomCall, type RoomHandlers } from './room-call';
 
 export const classHandlers: RoomHandlers<typeof classRequests> = {
+  // A page may leave its room and ask for another class in one go.
   EV2GoClassRoom: (_, args) => {
     IpcLog.info('v2', '进入教室');
     enterClass(args);
@@ -24,8 +26,9 @@ export const classHandlers: RoomHandlers<typeof classRequests> = {
     classroomV2._regEnterRoomIngPageConfig(config as Record<string, string>),
   EV2PageSwitch: (call, { from, to = '', config = {} }) =>
     classroomV2._pageSwitch(from, to, config, call.room ?? call.event.page),
-  PCStageSwitch: (_, { stage, options = {} }) =>
-    classroomV2._pcStageSwitch(stage, options as Record<string, unknown>),
+  PCStageSwitch: (call, { stage, options = {} }) => {
+    if (!hasStudentLeft(call)) classroomV2._pcStageSwitch(stage, options as Record<string, unknown>);
+  },
   EV2jumpUrl: (call, { to, config }) =>
     to ? classroomV2._jumpUrl(to, config as object, call.room ?? call.event.page) : false,
 
@@ -53,6 +56,10 @@ export const classHandlers: RoomHandlers<typeof classRequests> = {
  */
 const isFromEarlierRoom = ({ event, room }: RoomCall, ids: CallerIds): boolean =>
   event.page.isDestroyed && ids.bwId !== room?.currentWindow?.id;
+
+/** The lesson may move on while the room is closing. The student stays at home then. */
+const hasStudentLeft = ({ room }: RoomCall): boolean =>
+  Boolean(room?.currentWindow && activeRoom.hasLeft(room.currentWindow));
 
 function createLectureHandler(step: (options: Record<string, unknown>, room: MainWindow) => unknown) {
   return enveloped(async (call: RoomCall, options: Record<string, unknown>) => {

@@ -101,6 +101,24 @@ test('a page of the last class can neither open a view in the window of the next
   expect(entryHandle).toHaveBeenCalledOnce();
 });
 
+test("a student who has left the room does not follow the lesson into the next one, but the room's page may enter another class", async () => {
+  const manager = new V2ActionManager(fakeShell.messages as never);
+  manager._bootstrap();
+  const page = openPage();
+  const room = new MainWindow();
+  room.currentWindow = page.window;
+  manager._setMainWindow(room);
+  const entryHandle = vi.spyOn(appManager, 'entryHandle').mockClear().mockResolvedValue();
+  const moveOn = () => requestFromPage(page, 'PCStageSwitch', { stage: 'AFTER_CLASS_LIVE' });
+  await moveOn();
+  expect(entryHandle).toHaveBeenCalledTimes(1);
+  page.window!.destroy();
+  await moveOn();
+  expect(entryHandle).toHaveBeenCalledTimes(1);
+  await requestFromPage(page, 'EV2GoClassRoom', ['{}']);
+  expect(entryHandle).toHaveBeenCalledTimes(2);
+});
+
 test('a page that frees the disk keeps the packages of its own class', async () => {
   new V2ActionManager(fakeShell.messages as never)._bootstrap();
   const removeSourceCache = vi.spyOn(sourceManager, 'removeSourceCache').mockResolvedValue();
