@@ -78,6 +78,19 @@ test('a class puts off the lessons that are being downloaded, but not those that
   bandwidth.release();
 });
 
+test('lessons that are requested before the sign-in wait for the end of a class that begins meanwhile', async () => {
+  const report = vi.fn();
+  const queue = new ComingLessons();
+  queue.startPreDownload([{ id: 1, lecture: [item] }], report);
+  bandwidth.reserve();
+  queue._bootstrap();
+  await new Promise(setImmediate);
+  expect(report).not.toHaveBeenCalled();
+  bandwidth.release();
+  await new Promise(setImmediate);
+  expect(report).toHaveBeenCalledExactlyOnceWith({ id: 1, status: SUCCESS });
+});
+
 test.each<[string, (queue: ComingLessons) => unknown]>([
   ['a class', () => bandwidth.reserve()],
   ['a page that wants no more lessons', queue => queue.stop()],

@@ -36,7 +36,8 @@ export class ComingLessons {
   constructor() {
     // Stopped, not paused: the class may need the very package that is being downloaded.
     bandwidth.on('reserved', () => {
-      this.isPostponed = this.currentDownload !== undefined;
+      const isWaitingForSignIn = !this._ready && this.downloadQueue.length > 0;
+      this.isPostponed = this.currentDownload !== undefined || isWaitingForSignIn;
       this.stopRunners();
     });
     bandwidth.on('released', () => {
@@ -49,7 +50,7 @@ export class ComingLessons {
     DownloadLog.debug('runPreDownload ready');
     if (this._ready) return;
     this._ready = true;
-    this.tryNext();
+    if (!this.isPostponed) this.tryNext();
   }
 
   /** Replaces an earlier request. The lesson that was being downloaded for that one is not reported. */
