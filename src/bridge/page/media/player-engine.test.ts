@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { PlayerEngine } from './player-engine';
+import { PlayerEngine, PlayerStatus } from './player-engine';
+import type { PlayerHost } from './players';
 
 /** The part of a video element that the player needs. `draw` shows the next frame, as the browser would. */
 class PlayedVideo extends EventTarget {
@@ -100,4 +101,17 @@ test('a seek made while a film opens at its start is reported once', async () =>
     expect(onSeekCompleted).toHaveBeenCalledOnce();
   }
   player.destroy();
+});
+
+test('a film that a page stops right after its start stays stopped', async () => {
+  vi.stubGlobal('document', { createElement: () => new PlayedVideo() });
+  vi.stubGlobal('navigator', { userAgent: '' });
+  const { createPlayers } = await import('./players');
+  const invokeMethod = { markPoint: async () => {}, getPCPathConfig: async () => ({}) };
+  const host = { invokeMethod, getSwitches: () => undefined, port: { startValues: {} } };
+  const player = new (createPlayers(host as unknown as PlayerHost, 2).QelMediaPlayer)();
+  const whenOpened = player.prepareAndPlay(1, 'https://x/lesson.mp4');
+  player.stop();
+  await whenOpened;
+  expect(player.getStatus()).toBe(PlayerStatus.IDLE);
 });

@@ -81,12 +81,12 @@ export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, g
     }
   }
 
-  const createCommonConfiguration = async (appInfo: Values) => ({
+  const createCommonConfiguration = (appInfo: Values, paths: Values) => ({
     device: machine.device ?? '',
     source: PLATFORM,
     net_type: 'wifi',
     app_name: appInfo.appName,
-    log_path: ((await invokeMethod.getPCPathConfig()) as Values).APP_MEDIA_LOG_PATH,
+    log_path: paths.APP_MEDIA_LOG_PATH,
     disableEncryplog: appInfo.disableEncryplog,
     app_version: appInfo.appVersionCode,
     os_version: machine.osVersion ?? '',
@@ -98,6 +98,7 @@ export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, g
     readonly pseudo_live_playback = true;
     private appInfo: Values = {};
     private pathsRequest: Promise<Values> | undefined;
+    private paths: Values = {};
     private readonly clarities = new Map<string, string[]>();
     private positions: unknown[] = [];
     private definition = '';
@@ -139,8 +140,9 @@ export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, g
       this.positions = recording.ai_postion_vector ?? [];
       this.definition = recording.definition ?? '';
       const { main } = await this.getApiServer();
+      this.paths = await this.getPathConfig();
       const configuration = {
-        ...(await createCommonConfiguration(this.appInfo)),
+        ...createCommonConfiguration(this.appInfo, this.paths),
         uid: recording.uid,
         room_id: recording.lessonId,
         api_server: main,
@@ -156,14 +158,14 @@ export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, g
 
     async prepareAndPlay(playId: unknown, url: string, _flag?: unknown, options: Values = {}) {
       console.log('prepareAndPlay--pullAndPlay', playId, url, options);
-      return this.pullAndPlay(playId, { ...(await this.createParameters()), cdn_url: url, ...options });
+      return this.pullAndPlay(playId, { ...this.createParameters(), cdn_url: url, ...options });
     }
 
     /** Plays what `setupPlayerSdk` has named. */
     async startPlay(record: Partial<PlayParameters> & { stream_name: unknown }) {
       const { stream_name, start_pos = 0, current_pos_interval = 1000, d3d_config } = record;
       const ownParameters = { start_pos, current_pos_interval, d3d_config };
-      const parameters = { ...(await this.createDefinitionParameters()), ...ownParameters };
+      const parameters = { ...this.createDefinitionParameters(), ...ownParameters };
       console.log('startPlay', JSON.stringify(record), JSON.stringify(parameters));
       return this.pullAndPlay(stream_name, parameters);
     }
@@ -174,7 +176,7 @@ export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, g
     }
 
     async replay(start_pos = 0): Promise<void> {
-      await this.playAgain({ ...(await this.createDefinitionParameters()), start_pos });
+      await this.playAgain({ ...this.createDefinitionParameters(), start_pos });
     }
 
     getEnableCache(): unknown {
@@ -206,21 +208,22 @@ export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, g
       }
     }
 
-    private async createParameters(): Promise<PlayParameters> {
+    /** Waits for nothing: otherwise a page that stops or pauses the film right after its start would do so too early. */
+    private createParameters(): PlayParameters {
       return {
         protocol: 'player',
         start_pos: 0,
         current_pos_interval: 1000,
-        m3u8_dir_path: (await this.getPathConfig()).APP_VIDEO_BUFFER_PATH,
+        m3u8_dir_path: this.paths.APP_VIDEO_BUFFER_PATH,
         cacheEnable: this.getEnableCache(),
       };
     }
 
-    private async createDefinitionParameters(): Promise<PlayParameters> {
+    private createDefinitionParameters(): PlayParameters {
       const urls = this.clarities.get(this.definition);
       if (!urls) throw new Error(`there is no recording in the clarity "${this.definition}"`);
       return {
-        ...(await this.createParameters()),
+        ...this.createParameters(),
         cdn_url_list: urls,
         ai_postion_vector: this.positions,
       };
@@ -250,7 +253,7 @@ export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, g
       const hosts = await findHosts(appInfo, '');
       const configuration = {
         role_tag: 'audience',
-        ...(await createCommonConfiguration(appInfo)),
+        ...createCommonConfiguration(appInfo, (await invokeMethod.getPCPathConfig()) ?? {}),
         api_server: hosts.main,
         recordStartServer: hosts.main,
         msg_http_server: hosts.message,
