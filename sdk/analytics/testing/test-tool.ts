@@ -174,7 +174,7 @@ export class QaTestTool {
 
   private sendQaLog(data: Fields): void {
     const { platform, config, dataPoolManager } = this.core;
-    dataPoolManager.setGlobal({ i: String(this.curCuid) });
+    if (this.curCuid) dataPoolManager.setGlobal({ i: String(this.curCuid) });
     platform
       .request({
         url: `${originOf('tracking')}/qel-track/config-center/grabBagReportUrl`,
@@ -211,6 +211,8 @@ export class QaTestTool {
   }
 
   private storeTestData(): void {
+    // Five quick taps also come from children. Without a code there is no run that the next page could continue.
+    if (!this.curCuid) return;
     const run = { i: this.lastCuid, curCuid: this.curCuid, time: new Date() };
     this.core.platform.setStore(RUN_KEY, JSON.stringify(run));
   }
