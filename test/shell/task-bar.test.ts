@@ -75,6 +75,23 @@ test('each window is in the task bar once it is shown, with its own name and a s
   ]);
 });
 
+test('a minimised window that is hidden leaves the desktop, and comes back in its own size', async () => {
+  const window = real.shell.windows.create({ title: 'Minimised', width: 500, height: 300 });
+  onTestFinished(() => window.destroy());
+  await window.page.loadURL(real.servePage('x'));
+  const isListed = () => readTaskBar().some(({ name }) => name === 'Minimised');
+  await expect.poll(isListed).toBe(true);
+  window.minimize();
+  await window.whenShown();
+  window.hide();
+  await expect.poll(isListed).toBe(false);
+  window.show();
+  await expect.poll(isListed).toBe(true);
+  await expect
+    .poll(() => window.page.executeJavaScript('[innerWidth, document.hidden]'))
+    .toEqual([500, false]);
+});
+
 test('a window that takes the place of another one has the focus', async () => {
   const open = async () => {
     const window = real.shell.windows.create({ show: false });

@@ -6,6 +6,7 @@ import { HOST_PAGE_HOSTNAME } from './host-server';
 const ANY_TYPE = 0;
 /** The event mask with which a message to the root window reaches the window manager. */
 const WINDOW_MANAGER_MASK = 0x180000;
+const UNMAP_NOTIFY = 18;
 const CLIENT_MESSAGE = 33;
 const WM_CLASS_ATOM = 67;
 const VIEWABLE = 2;
@@ -122,7 +123,11 @@ export class X11Desktop {
     if (this.newWindowIds.delete(windowId))
       this.client.ChangeWindowAttributes(windowId, { overrideRedirect: 0 });
     if (isShown) this.client.MapWindow(windowId);
-    else this.client.UnmapWindow(windowId);
+    else {
+      this.client.UnmapWindow(windowId);
+      // The display tells the window manager nothing when the window is minimised, because it isn't on the screen.
+      this.sendToWindowManager(UNMAP_NOTIFY, this.rootId, windowId);
+    }
   }
 
   /** Whether the window is not on the screen yet. False for one that has closed, so that nobody waits for it. */
@@ -147,11 +152,21 @@ export class X11Desktop {
       this.atomOf('_NET_WM_STATE'),
       this.atomOf('_NET_WM_STATE_SKIP_TASKBAR'),
     ]);
-    const header = Buffer.from([CLIENT_MESSAGE, 32, 0, 0]);
-    const event = Buffer.concat([
-      header,
-      toUint32Buffer(windowId, stateAtom, skipsTaskbar ? 1 : 0, skipTaskbarAtom, 0, 1, 0),
-    ]);
+    this.sendToWindowManager(
+      CLIENT_MESSAGE,
+      windowId,
+      stateAtom,
+      skipsTaskbar ? 1 : 0,
+      skipTaskbarAtom,
+      0,
+      1,
+    );
+  }
+
+  private sendToWindowManager(type: number, ...values: number[]): void {
+    const event = Buffer.alloc(32);
+    event.set([type, type === CLIENT_MESSAGE ? 32 : 0]);
+    event.set(toUint32Buffer(...values), 4);
     this.client.SendEvent(this.rootId, 0, WINDOW_MANAGER_MASK, event);
   }
 

@@ -114,13 +114,15 @@ export class WindowPlacer {
     }
     const canBeHidden = (await host.native.setShown(!isOutOfSight)) || this.isHeadless;
     if (mode === 'unseen' && !canBeHidden) return this.keepBeyondScreens(host, bounds, isExpanded);
-    // Where a window cannot be hidden it is minimised instead.
-    const nextMode = isOutOfSight ? (canBeHidden ? 'normal' : 'minimized') : mode;
+    // Where a window cannot be hidden it is minimised instead. One that is minimised already stays so: the engine would
+    // put it back on the screen, over the window that takes its place.
+    const staysMinimized = !canBeHidden || (mode === 'hidden' && host.mode === 'minimized');
+    const nextMode = isOutOfSight ? (staysMinimized ? 'minimized' : 'normal') : mode;
     this.mustBeChecked ||= nextMode === 'minimized' || host.mode === 'minimized';
     await this.bringTo(host, nextMode, bounds);
     if (isOutOfSight && !canBeHidden) host.native.hideMinimized();
     this.hasAppeared ||= !isOutOfSight;
-    if (isExpanded && isOutOfSight && !host.native.isShown) await this.fillScreen(host);
+    if (isExpanded && nextMode === 'normal' && !host.native.isShown) await this.fillScreen(host);
     if (this.mustBeChecked && nextMode !== 'minimized') await this.ensureRestored(host, nextMode, bounds);
   }
 
