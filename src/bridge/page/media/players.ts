@@ -97,8 +97,7 @@ export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, g
   class QelMediaPlayer extends PlayerEngine {
     readonly pseudo_live_playback = true;
     private appInfo: Values = {};
-    private pathsRequest: Promise<Values> | undefined;
-    private paths: Values = {};
+    private paths: Values | undefined;
     private readonly clarities = new Map<string, string[]>();
     private positions: unknown[] = [];
     private definition = '';
@@ -122,9 +121,9 @@ export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, g
       return findHosts(this.appInfo, this.appInfo.defaultStreamDomain);
     }
 
-    getPathConfig(): Promise<Values> {
-      this.pathsRequest ??= invokeMethod.getPCPathConfig() as Promise<Values>;
-      return this.pathsRequest;
+    async getPathConfig(): Promise<Values> {
+      this.paths ??= (await invokeMethod.getPCPathConfig()) ?? {};
+      return this.paths;
     }
 
     reset(): void {
@@ -140,9 +139,8 @@ export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, g
       this.positions = recording.ai_postion_vector ?? [];
       this.definition = recording.definition ?? '';
       const { main } = await this.getApiServer();
-      this.paths = await this.getPathConfig();
       const configuration = {
-        ...createCommonConfiguration(this.appInfo, this.paths),
+        ...createCommonConfiguration(this.appInfo, await this.getPathConfig()),
         uid: recording.uid,
         room_id: recording.lessonId,
         api_server: main,
@@ -214,7 +212,7 @@ export function createPlayers({ invokeMethod, getSwitches, port }: PlayerHost, g
         protocol: 'player',
         start_pos: 0,
         current_pos_interval: 1000,
-        m3u8_dir_path: this.paths.APP_VIDEO_BUFFER_PATH,
+        m3u8_dir_path: this.paths?.APP_VIDEO_BUFFER_PATH,
         cacheEnable: this.getEnableCache(),
       };
     }
