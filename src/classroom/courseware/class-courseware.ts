@@ -181,7 +181,10 @@ export class ClassCourseware {
   /** Fetches what an interrupted idle run hasn't brought, unless another question still waits. */
   private continueIdleRun(): void {
     if (this.idleRunState !== 'interrupted' || this.questionReceivers.size > 0) return;
-    const remainingPackages = this._source.idleDownloadList.filter(item => !fileKind(item.targetUnzipPath));
+    // A folder may hold the packages of several questions.
+    const remainingPackages = this._source.idleDownloadList.filter(
+      ({ fullPath, targetUnzipPath }) => !fileKind(fullPath) || !fileKind(targetUnzipPath),
+    );
     this.runMIXRoomLectureIdleDownload({}, () => {}, remainingPackages);
   }
 

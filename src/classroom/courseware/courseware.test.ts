@@ -142,8 +142,11 @@ test('an interrupted idle download goes on when no question waits any more, unle
   expect(runs[2]!.stop).toHaveBeenCalled();
   runs[3]!.report('finish');
   expect(runs).toHaveLength(4);
+  const folder = runs[1]!.list[0]!.targetUnzipPath;
+  mkdirSync(folder, { recursive: true });
+  onTestFinished(() => removeFolder(folder));
   runs[1]!.report('finish');
-  // Nothing is on the disk here.
+  // No package is on the disk here, only a folder with those of other questions.
   expect(digestsOf(runs[4])).toEqual(['d21', 'd22', 'd23', 'd24']);
   courseware.runLectureSingleDownload(2, vi.fn());
   courseware.stopDownload();
