@@ -162,7 +162,7 @@ export class PlayerEngine {
       onFailed: reason => this.tryNextAddress(-1, reason),
       onSkipped: (from, to) => this.emit('onSkipped', Math.floor(from), Math.floor(to)),
     });
-    this.feed.open(this.startPosition);
+    this.feed.open(Math.min(this.startPosition, this.feed.length - SEEK_END_MARGIN_SECONDS));
     this.start();
   }
 
