@@ -7,6 +7,7 @@ import type { FileFaults } from '../../service/file-faults';
 import { addPackageFile, packageFiles, peer, setFaults } from '../../service/peers/package-files';
 import { Service } from '../../service/server';
 import { appState, STATE } from '../base/store/state-hub';
+import { ClassCourseware } from '../classroom/courseware/class-courseware';
 import { AI_DECRYPTO_KEY, APP_USER_LOCAL_DOWNLOAD_PATH, APP_USER_LOCAL_TEMP_PATH } from '../config';
 import { heavyWork } from '../downloads/heavy-work';
 import type * as heldFiles from '../shell/tools/held-files';
@@ -125,6 +126,21 @@ test('resources of a question and those of the whole lesson are where pages look
   const { path } = sourceManager.getSourceTypePathCache(lessonId)![2]!;
   const pages = ['7/index.html', 'index.html'].map(name => readFileSync(join(path, name), 'utf8'));
   expect(pages).toEqual(['2 of 7', '2 of undefined']);
+});
+
+test('a question whose package was fetched ahead of class counts as missing until it is unpacked, also beside others', async () => {
+  const layout = { reSourceSplit: true, hdSourceCopy: false };
+  const items = [await addPackage(23, { tid: 8 }, 'two')];
+  const [packedZip] = (await run(items, { ignoreZip: true }, layout)).list;
+  const isThere = () => new ClassCourseware().checkSingleFinished(packedZip!);
+  // An earlier run of the client has made the folder for others.
+  mkdirSync(packedZip!.targetUnzipPath, { recursive: true });
+  expect(await isThere()).toBe(false);
+  await run(items, {}, layout);
+  expect(await isThere()).toBe(true);
+  rmSync(packedZip!.targetUnzipPath, { recursive: true });
+  await run([await addPackage(23, { tid: 7 }, 'one')], {}, layout);
+  expect(await isThere()).toBe(false);
 });
 
 test('sizes that come as text are added up like others', async () => {

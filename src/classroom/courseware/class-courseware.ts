@@ -9,6 +9,7 @@ import { FILE_SIZE_CHECKER } from '../../courseware/package-checks';
 import { pathsInUse } from '../../courseware/package-places';
 import { PackageRun, type PackageRunConfig, type PackageRunReceiver } from '../../courseware/package-run';
 import { type LessonLayout, sourceManager } from '../../courseware/source-manager';
+import { isUnpacked } from '../../downloads/package-store';
 import { apmTool } from '../../monitoring/senders/apm';
 import { grayControl } from '../../settings/gray-control';
 import {
@@ -181,16 +182,15 @@ export class ClassCourseware {
   /** Fetches what an interrupted idle run hasn't brought, unless another question still waits. */
   private continueIdleRun(): void {
     if (this.idleRunState !== 'interrupted' || this.questionReceivers.size > 0) return;
-    // A folder may hold the packages of several questions.
     const remainingPackages = this._source.idleDownloadList.filter(
-      ({ fullPath, targetUnzipPath }) => !fileKind(fullPath) || !fileKind(targetUnzipPath),
+      item => !fileKind(item.fullPath) || !isPackageUnpacked(item),
     );
     this.runMIXRoomLectureIdleDownload({}, () => {}, remainingPackages);
   }
 
-  async checkSingleFinished({ fullPath, targetUnzipPath, ...item }: PlacedPackage): Promise<boolean> {
-    const isZipDone = fileKind(fullPath) === 'file';
-    const isUnzipDone = fileKind(targetUnzipPath) === 'dir';
+  async checkSingleFinished(item: PlacedPackage): Promise<boolean> {
+    const isZipDone = fileKind(item.fullPath) === 'file';
+    const isUnzipDone = isPackageUnpacked(item);
     DownloadLog.info(
       `file=${item.targetPath} name=${item.fileName} isZipDone=${isZipDone} isUnzipDone=${isUnzipDone}`,
     );
@@ -302,6 +302,9 @@ export class ClassCourseware {
 
 /** One zip may be unpacked for several questions, and one folder may hold the packages of several. */
 const placeKeyOf = ({ fullPath, targetUnzipPath }: PlacedPackage) => `${fullPath} ${targetUnzipPath}`;
+
+const isPackageUnpacked = ({ fullPath, targetUnzipPath, extData }: PlacedPackage) =>
+  isUnpacked(fullPath, targetUnzipPath, { isShared: !extData.unzipRemovePath });
 
 const isLast = ({ event }: LectureDownloadEvent) => LAST_EVENTS.includes(event);
 

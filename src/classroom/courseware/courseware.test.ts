@@ -292,7 +292,8 @@ test('a package that was downloaded ahead of class is there only when it is unpa
   const folder = mkdtempSync(join(tmpdir(), 'package-'));
   onTestFinished(() => removeFolder(folder));
   const [fullPath, targetUnzipPath] = [join(folder, '2.zip'), join(folder, '2')];
-  const isThere = () => courseware.checkSingleFinished({ fullPath, targetUnzipPath } as PlacedPackage);
+  const item = { fullPath, targetUnzipPath, extData: { unzipRemovePath: true } } as PlacedPackage;
+  const isThere = () => courseware.checkSingleFinished(item);
   writeFileSync(fullPath, '');
   expect(await isThere()).toBe(false);
   mkdirSync(targetUnzipPath);
