@@ -31,7 +31,8 @@ type Fields = Record<string, unknown>;
 async function checkStartUpMarks({ service }: Context) {
   const starts = findPoints(service, 'setup_app_perfromance_time');
   assert(starts.length > 0, 'there is a point of a start');
-  const durations = starts.map(({ CPUNum, totalmem, platformName, systemVer, ...marks }) => {
+  // A start has a type of room if this test has entered a class before the home window came into sight.
+  const durations = starts.map(({ CPUNum, totalmem, platformName, systemVer, roomType: _, ...marks }) => {
     assert(Number(CPUNum) > 0 && Number(totalmem) > 0 && platformName && systemVer);
     const times = Object.values(marks) as number[];
     // Of the 17 marks, the one for a ready document may be missing: after some time the window is shown without it.
