@@ -141,7 +141,9 @@ test('module downloads continue at once if a class refuses the student before th
     throw new Error('aborted');
   });
   await run._bootstrap();
-  await vi.waitFor(() => expect(listDownloads()).toEqual(['first/v2', 'last/v1']));
+  const localRoutes = [join(dest, 'last/v1/index.html')];
+  await vi.waitFor(async () => expect(await readPrefix()).toMatchObject({ last: { localRoutes } }));
+  expect(listDownloads()).toEqual(['first/v2', 'last/v1']);
   run.stop();
 });
 
