@@ -1,6 +1,7 @@
 /** The script of a view beside the window's own page. The view does what that page asks of it over the event bus. */
 import { JSBridage } from '../../../sdk/page-bridge';
 import type { EV2Client } from '../../../src/bridge/page/api';
+import { toFileUrl } from '../../../src/bridge/page/media/playlist';
 import type { ViewMedia } from '../../../src/bridge/page/media/view-media';
 import { createVideoUrl } from './media';
 
@@ -27,7 +28,7 @@ const tasks = {
   async checkDevices(_: undefined) {
     const { MediaDevices: devices } = client;
     await devices.initSDK();
-    await new AudioContext().audioWorklet.addModule(`file://${devices.getProcessorFile()}`);
+    await new AudioContext().audioWorklet.addModule(toFileUrl(devices.getProcessorFile()));
     const deviceLists = [
       await devices.getMicList(),
       await devices.getSpkList(),
