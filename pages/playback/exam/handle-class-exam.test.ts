@@ -91,3 +91,13 @@ it('returns to the state before the exam if the paper fails to load', async () =
   handleClassExamInfo({ status: 1, userStatus: 0, examId: 'x', startTime: 0, exerciseNum: 1 });
   await vi.waitFor(() => expect(shownParts).toEqual(['button', 0]));
 });
+
+it('shows nothing if the teacher collects the papers before this one has come', async () => {
+  for (const failingUrl of [undefined, 'getClassExamInfo']) {
+    stubService(0, failingUrl);
+    handleClassExamInfo({ status: 1, userStatus: 0, examId: 'x', startTime: 0, exerciseNum: 1 });
+    GLOBAL_BUS.emit('classExamSubmit');
+    await new Promise(resolve => setTimeout(resolve, 20));
+  }
+  expect(shownParts).toEqual(['button', 'button']);
+});

@@ -23,12 +23,24 @@ function getApi(): ClassApi | undefined {
   return api;
 }
 
+/** Calls neither function if the teacher collects the papers meanwhile: nobody would collect this one. */
 export function fetchClassExamData(
   onSuccess: (paper: ExamPaper) => void,
   onFailure: (failure: unknown) => void,
 ): void {
   const classApi = getApi();
-  if (classApi) fetchPaper(classApi).then(restoreAnswers).then(onSuccess, onFailure);
+  if (!classApi) return;
+  let isCollected = false;
+  const stopListening = GLOBAL_BUS.on('classExamSubmit', () => {
+    isCollected = true;
+  });
+  fetchPaper(classApi)
+    .then(restoreAnswers)
+    .finally(stopListening)
+    .then(
+      paper => isCollected || onSuccess(paper),
+      failure => isCollected || onFailure(failure),
+    );
 }
 
 async function fetchPaper(classApi: ClassApi): Promise<ExamPaper> {
