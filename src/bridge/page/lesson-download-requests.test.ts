@@ -52,9 +52,9 @@ test.each([
 });
 
 test('a failed download can be paused before it is retried, and then is not', async () => {
-  const { downloads, sentMessages, pushResult } = createDownloads({ retriesByDefault: true });
-  const onPaused = vi.fn();
-  downloads.start({ id: '12' }, vi.fn());
+  const { downloads, sentMessages, pushResult, push } = createDownloads({ retriesByDefault: true });
+  const [onReply, onPaused] = [vi.fn(), vi.fn()];
+  downloads.start({ id: '12' }, onReply);
   pushResult({ id: '12', code: 203 });
   downloads.stop('12', onPaused);
   // The page may wait for this call, and change what it shows only then.
@@ -63,6 +63,9 @@ test('a failed download can be paused before it is retried, and then is not', as
   vi.runAllTimers();
   expect(onPaused).toHaveBeenCalledExactlyOnceWith({ code: 200, id: '12' });
   expect(sentMessages.at(-1)).toEqual(['stopDownload', { id: '12' }]);
+  // A retry may have begun just before.
+  push(progressPush);
+  expect(onReply).not.toHaveBeenCalled();
 });
 
 const progressPush = {

@@ -111,7 +111,11 @@ export class LessonDownloadRequests {
     if (event !== IInnerDownloadChannel.JSAPI_RECALL) return;
     const { subEvent, data: record } = data;
     const key = record.id || record._nid;
-    if (subEvent === IInnerDownloadChannel.JSAPI_SUB_PROGRESS_RECALL) this.handleProgress(record.id);
+    if (subEvent === IInnerDownloadChannel.JSAPI_SUB_PROGRESS_RECALL) {
+      // The last report can come after the pause. The page would show a running download again.
+      if (record.id && !this.startedDownloads.has(String(record.id))) return;
+      this.handleProgress(record.id);
+    }
     // A lesson may also end before it is paused.
     else this.unconfirmedPauses.delete(String(key));
     const onReply =
