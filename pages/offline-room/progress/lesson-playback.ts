@@ -100,7 +100,8 @@ export class LessonPlayback {
 
   /** Also resumes a lesson that was paused, unless it was paused after the student had asked for the seek. */
   seek(position: number, askedAt = performance.now()): void {
-    this.soughtAt = askedAt;
+    // A click can be carried out after a key press that came later.
+    this.soughtAt = Math.max(this.soughtAt, askedAt);
     this.stopFollowing();
     this.dependencies.player.seek(position);
     this.setPosition(position);
