@@ -259,11 +259,21 @@ export class Activity {
         this.end(why);
         return Hooks.RESET;
       }
-      // The page gets time for the hook that it is running: else it would finish it after the reset, and show the result.
+      // The page gets time for the hook that it is running, and is replaced if it needs longer: else it would finish the
+      // hook after the reset, and show the result.
       this.cancelTurns(why);
-      this.view?.cancelSlowHook(new ActivityOverError(why));
+      this.view?.whenHookIsSlow(() => this.losePage(why));
     }
-    return this.runInTurn(() => this.change(Hooks.RESET));
+    return this.runInTurn(() => this.resetPage(why));
+  }
+
+  /** Without a page there is nothing to reset, and the next update opens one. Not after a close, which ends the question. */
+  private async resetPage(why: string): Promise<Hooks> {
+    const wasClosed = !this.whenOpen || this.state === ContainerState.DESTROYED;
+    if (this.view || this.isPermanent || wasClosed) return this.change(Hooks.RESET);
+    this.lastChange = { hook: Hooks.RESET };
+    this.leave(why);
+    return Hooks.RESET;
   }
 
   trigger(hook: Hooks, params?: Params): Promise<Hooks> {

@@ -241,10 +241,11 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
     else this.currentTask?.reject(why);
   }
 
-  /** Ends the wait for the hook that the page is running, unless it is done soon. */
-  cancelSlowHook(why: Error): void {
+  /** Calls `listener` unless the hook that the page is running is done soon. */
+  whenHookIsSlow(listener: () => void): void {
     const { currentTask } = this;
-    setTimeout(() => this.currentTask === currentTask && this.cancelHook(why), USELESS_HOOK_LIMIT_MS);
+    if (currentTask)
+      setTimeout(() => this.currentTask === currentTask && listener(), USELESS_HOOK_LIMIT_MS);
   }
 
   /** Takes the view off the screen. Events and reports of its page are ignored from now on. */

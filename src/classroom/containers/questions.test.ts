@@ -502,6 +502,32 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     },
   ],
   [
+    'a question is reset and changed while its last change goes on for seven seconds',
+    async lesson => {
+      lesson.ask();
+      await passTime(1000);
+      lesson.stepMs = 7000;
+      lesson.change();
+      await passTime(100);
+      lesson.stepMs = 50;
+      lesson.closeByRoom(CloseType.RESET);
+      lesson.change();
+      return 5500;
+    },
+  ],
+  [
+    'a question that the child has ended by force is reset and changed',
+    async lesson => {
+      lesson.ask();
+      await passTime(1000);
+      lesson.forceEnd();
+      await passTime(1000);
+      lesson.closeByRoom(CloseType.RESET);
+      lesson.change();
+      return 500;
+    },
+  ],
+  [
     'the package of a page comes after that of the next one',
     async lesson => {
       lesson.turnTo(7, 7);
