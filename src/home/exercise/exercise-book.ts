@@ -65,6 +65,8 @@ export class ExerciseBusiness {
   private readonly questionPackages = new Map<number, ListedPackage[]>();
   private readonly queue = new DispatchQueueManager(QUEUE_OPTIONS);
   private currentReset: Promise<boolean> | undefined;
+  /** The question that was opened last. */
+  private latestRequest: OpenQuestionRequest | undefined;
   /** Counts how often a page has started over. Downloads from before that may still fail, which has to be ignored. */
   private restartCount = 0;
 
@@ -232,9 +234,11 @@ export class ExerciseBusiness {
       return IOpenCocosResultType.FAIL;
     }
     const { restartCount } = this;
+    this.latestRequest = request;
     if (await this.dependencies.game.openCocos(request)) return IOpenCocosResultType.SUCCESS;
     // A practice that has begun meanwhile needs its downloads. A question that the student has left says nothing of them.
-    if (restartCount === this.restartCount && !this.currentReset) this.requireNewChecks();
+    const hasLeft = this.currentReset || this.latestRequest !== request;
+    if (restartCount === this.restartCount && !hasLeft) this.requireNewChecks();
     return IOpenCocosResultType.FAIL;
   }
 

@@ -199,6 +199,29 @@ test('a student who leaves a question that is still loading does not wait for it
   expect(await book.exerciseBookOpenCocos(undefined, openRequest(2))).toEqual({ data: { result: SUCCESS } });
 });
 
+test('a question that fails when the next one is already open does not keep others from opening', async () => {
+  await book.exerciseBookProgramList(undefined, { data: [engine] });
+  await book.exerciseBookSourceList(undefined, createPaperRequest(1, 2));
+  let endQuestion = (_: boolean) => {};
+  containers.containerUpdate.mockReturnValueOnce(new Promise(resolve => (endQuestion = resolve)));
+  const opening = book.exerciseBookOpenCocos(undefined, openRequest(1));
+  await vi.waitFor(() => expect(containers.containerUpdate).toHaveBeenCalled());
+  const openNext = () => book.exerciseBookOpenCocos(undefined, openRequest(2));
+  await openNext();
+  endQuestion(false);
+  expect(await opening).toEqual({ data: { result: FAIL } });
+  expect(await openNext()).toEqual({ data: { result: SUCCESS } });
+});
+
+test('a question that is opened and left while the game is still leaving the last one stays closed', async () => {
+  await book.exerciseBookProgramList(undefined, { data: [engine] });
+  await book.exerciseBookSourceList(undefined, createPaperRequest(1, 2));
+  await book.exerciseBookOpenCocos(undefined, openRequest(1));
+  const leave = () => book.exerciseBookCocosReset(undefined, true);
+  await Promise.all([leave(), book.exerciseBookOpenCocos(undefined, openRequest(2)), leave()]);
+  expect(containers.containerUpdate).toHaveBeenCalledExactlyOnceWith('COCOS', openRequest(1));
+});
+
 test('an exercise that is opened while the last game is still closing starts a new game', async () => {
   await book.exerciseBookProgramList(undefined, { data: [engine] });
   await book.exerciseBookSourceList(undefined, createPaperRequest(1));

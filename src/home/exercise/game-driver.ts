@@ -35,7 +35,7 @@ export class ExerciseBusinessCocosDispatch {
   private hasRegistered = false;
   private hasStarted = false;
   private starting: Promise<boolean> | undefined;
-  /** A page has parked the game before it had started, and hasn't opened a question since. */
+  /** A page has parked the game, and hasn't opened a question since. */
   private isParkRequested = false;
   /** Settles when the last game has closed. The next one waits for that. */
   private closing: Promise<unknown> = Promise.resolve();
@@ -129,8 +129,9 @@ export class ExerciseBusinessCocosDispatch {
   }
 
   async resetCocos(withHidden: boolean): Promise<boolean> {
+    // Also for a question that was opened before, and hasn't reached the game yet.
+    if (withHidden) this.isParkRequested = true;
     if (!this.isRunning) {
-      if (withHidden) this.isParkRequested = true;
       BeforeClassLog.info('resetCocos cocos not bootstrap, resetCocos stop!');
       return true;
     }
