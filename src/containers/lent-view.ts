@@ -244,8 +244,7 @@ else void __CONTAINER_SDK__.triggerHook('${hook}'${text && `, ${text}`});`;
   /** Calls `listener` unless the hook that the page is running is done soon. */
   whenHookIsSlow(listener: () => void): void {
     const { currentTask } = this;
-    if (currentTask)
-      setTimeout(() => this.currentTask === currentTask && listener(), USELESS_HOOK_LIMIT_MS);
+    if (currentTask) setTimeout(() => this.currentTask === currentTask && listener(), USELESS_HOOK_LIMIT_MS);
   }
 
   /** Takes the view off the screen. Events and reports of its page are ignored from now on. */

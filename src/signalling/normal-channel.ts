@@ -26,6 +26,9 @@ interface Pull {
   earlyFrames: ServerFrame[];
 }
 
+/** Whether a later pull brings a pushed frame once more. Without a later version it may not be in the stream. */
+const comesAgain = (frame: ServerFrame, version: number) => Number(frame.cur_ver_id) > version;
+
 /**
  * The messages of a class. With each pull the client sends its place in their stream, the version, and gets all later
  * messages and the next version. So messages that were missed come with the next pull.
@@ -56,10 +59,12 @@ export class NormalChannel {
 
   /** Starts again on a new socket, where no pull is open. */
   startAnew(): void {
+    const { earlyFrames = [], version = 0 } = this.pull ?? {};
     this.isAnswerExpected = true;
     this.pull = undefined;
     this.areMessagesExpected = false;
     this.socketPull();
+    this.pull!.earlyFrames.push(...earlyFrames.filter(frame => !comesAgain(frame, version)));
   }
 
   /** Asks for new messages. Only one pull is open at a time; if one is, the next follows its answer. */
@@ -92,8 +97,7 @@ export class NormalChannel {
     }
     this.deliver(frame);
     for (const earlyFrame of earlyFrames) {
-      if (Number(earlyFrame.cur_ver_id) > version) continue;
-      // Without a later version it may not be in the stream, and then wouldn't come again.
+      if (comesAgain(earlyFrame, version)) continue;
       if (frame.has_more && this.awaitedPull) this.awaitedPull.earlyFrames.push(earlyFrame);
       else this.deliver(earlyFrame);
     }
