@@ -73,6 +73,7 @@ function pairsOf(text: string): Map<string, string> {
 export async function handleSameSite(origin = getHomeOrigin(), cookies = shellCookies): Promise<void> {
   const isCoreSite = CORE_DOMAIN.some(core => siteOf(core) === siteOf(origin));
   const homeCookie = await findSessionCookie(origin, cookies);
+  appState.setState(STATE.USER.HAS_HOST_SESSION, homeCookie !== undefined && !isForWholeDomain(homeCookie));
   // One for the whole domain may be a copy of an earlier session of the service's main site.
   const isOfMainSite = isCoreSite && (!homeCookie || isForWholeDomain(homeCookie));
   const sessionCookie = isOfMainSite ? await findSessionCookie(CORE_DOMAIN[1], cookies) : homeCookie;

@@ -8,6 +8,8 @@ export const USER_KEYS = {
   /** The id of the signed-in user as text. */
   HAS_LOGIN: 'user.hasLogin',
   COOKIE: 'user.cookie',
+  /** The home page's host has set the session for itself. One for the whole domain is the client's copy then. */
+  HAS_HOST_SESSION: 'user.hasHostSession',
   SETTING: 'user.setting.',
   SCREEN_SHOT_PATH: 'user.setting.screenShotPath',
   CACHE_VIDEO_PATH: 'user.setting.cacheVideoPath',
@@ -130,6 +132,7 @@ export interface StateValues {
   'user.uid': string | number;
   'user.hasLogin': string;
   'user.cookie': string;
+  'user.hasHostSession': boolean;
   'user.setting.screenShotPath': string;
   'user.setting.cacheVideoPath': string;
   'user.setting.desktopPath': string;
@@ -201,6 +204,7 @@ export const APP_STATE_DEFAULT_VALUES: Readonly<Partial<StateValues>> = {
   'user.uid': '0',
   'user.hasLogin': '',
   'user.cookie': '',
+  'user.hasHostSession': false,
   'user.setting.screenShotPath': '',
   'user.setting.cacheVideoPath': '',
   'user.setting.desktopPath': '',

@@ -216,6 +216,13 @@ test("a new session of the home page's host also reaches the client's copy for t
   expect(await installInterceptor(url => url, [domainCookie]).receive(answer)).toEqual({
     setCookie: cookieLines,
   });
+  // Nor does the copy stay when the host ends its session.
+  appState.setState(STATE.USER.HAS_HOST_SESSION, true);
+  const lastLine = 'RIROVO=; Path=/; Max-Age=0; SameSite=None';
+  const lastAnswer = { url: HOME, responseHeaders: { 'set-cookie': [lastLine] } };
+  expect(await installInterceptor(url => url, [domainCookie]).receive(lastAnswer)).toEqual({
+    setCookie: [`${lastLine}; HttpOnly; Domain=.school.test`, lastLine],
+  });
 });
 
 test("addresses of the client's own schemes are not rewritten", () => {

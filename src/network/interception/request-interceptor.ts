@@ -131,7 +131,9 @@ export class RequestInterceptor {
     // Since a sign-in, the client has a copy of the home page's session, for the whole domain. The copy must change with
     // the session: a server that gets both may read only the copy. A single session is the service's own.
     const sessions = await cookies.get({ url, name: SESSION_COOKIE });
-    const sessionCopy = sessions.length > 1 && sessions.find(({ domain }) => domain?.startsWith('.'));
+    // If the answer ends the session, the browser has already deleted the host's own, and only the copy is left.
+    const hasCopy = sessions.length > 1 || appState.getState(STATE.USER.HAS_HOST_SESSION);
+    const sessionCopy = hasCopy && sessions.find(({ domain }) => domain?.startsWith('.'));
     return { setCookie: sessionCopy ? withSessionCopy(setCookie, sessionCopy.domain!) : setCookie };
   }
 
