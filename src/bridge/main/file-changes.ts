@@ -1,43 +1,66 @@
 /**
  * Pages don't always wait for an answer: they delete a picture, and at once save the next one under its name. So whatever
- * concerns a path waits for the earlier changes of it and of the folders around it. Other files don't wait, because a drive
- * may be slow, or never answer.
+ * concerns a path waits for the earlier changes of it and of the folders around it, and a change also for earlier reads.
+ * Other files don't wait, because a drive may be slow, or never answer.
  */
 import { writeFile } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
 import { makeFolder } from '../../base/files/file-system';
 import { pathStrFormat } from '../../base/tools/path-format';
 
-/** The changes that are under way. */
-const changes = new Set<{ key: string; whenDone: Promise<unknown> }>();
+interface Extent {
+  /** Also concerns all that is in the folder. */
+  withContent?: boolean;
+}
+
+type Kind = 'read' | 'change';
+
+/** What is under way. */
+const pendingWork = new Set<{ kind: Kind; key: string; whenDone: Promise<unknown> }>();
 
 /** The key of a folder begins those of its files. On Windows, capitals make no difference. */
 const keyOf = (path: string): string => join(pathStrFormat(String(path)), sep).toLowerCase();
 
-/** `withContent`: also for those of all that is in the folder. */
-export async function waitForChanges(path: string, { withContent = false } = {}): Promise<void> {
+/** Reads don't wait for each other. */
+async function waitForEarlier(kind: Kind, path: string, { withContent }: Extent = {}): Promise<void> {
   const key = keyOf(path);
-  const earlierChanges = [...changes].filter(
-    other => key.startsWith(other.key) || (withContent && other.key.startsWith(key)),
+  const earlierWork = [...pendingWork].filter(
+    other =>
+      (kind === 'change' || other.kind === 'change') &&
+      (key.startsWith(other.key) || (withContent && other.key.startsWith(key))),
   );
-  await Promise.all(earlierChanges.map(({ whenDone }) => whenDone));
+  await Promise.all(earlierWork.map(({ whenDone }) => whenDone));
 }
 
-/** `work` must not wait for changes itself: it would wait for its own end. */
-export async function changeInOrder<Result>(
+export const waitForChanges = (path: string, extent?: Extent): Promise<void> =>
+  waitForEarlier('read', path, extent);
+
+async function runInOrder<Result>(
+  kind: Kind,
   path: string,
   work: () => Promise<Result>,
-  extent?: { withContent: boolean },
+  extent?: Extent,
 ): Promise<Result> {
-  const result = waitForChanges(path, extent).then(work);
-  const change = { key: keyOf(path), whenDone: result.catch(() => {}) };
-  changes.add(change);
+  const result = waitForEarlier(kind, path, extent).then(work);
+  const pending = { kind, key: keyOf(path), whenDone: result.catch(() => {}) };
+  pendingWork.add(pending);
   try {
     return await result;
   } finally {
-    changes.delete(change);
+    pendingWork.delete(pending);
   }
 }
+
+/** `work` must not wait for changes itself: it would wait for its own end. */
+export const changeInOrder = <Result>(
+  path: string,
+  work: () => Promise<Result>,
+  extent?: Extent,
+): Promise<Result> => runInOrder('change', path, work, extent);
+
+/** Later changes wait for this read, in the middle of which they would do harm. */
+export const readInOrder = <Result>(path: string, work: () => Promise<Result>): Promise<Result> =>
+  runInOrder('read', path, work);
 
 /** The folder is made when it isn't there. */
 export function saveInOrder(

@@ -85,7 +85,7 @@ test("a file's address and a path with backslashes are read like its path", asyn
   }
 });
 
-test('a page empties a folder, saves a picture there and reads it, without waiting for the answers', async () => {
+test('a page empties a folder, saves a picture there, reads and replaces it, without waiting for the answers', async () => {
   const { createDir, deleteFile, readFile } = isolatedFileOperations;
   const marks = join(folder, 'marks');
   const path = join(marks, '1.png');
@@ -96,6 +96,7 @@ test('a page empties a folder, saves a picture there and reads it, without waiti
     createDir({ path: marks }),
     savePicture(btoa('new'), path),
     readFile({ path }),
+    savePicture(btoa('newer'), path),
   ]);
   expect(answer).toMatchObject({ data: { content: 'new' } });
 });

@@ -104,7 +104,6 @@ export const busFileOperations: FileOperations = {
 
 /** Read options that name no encoding ask for the parsed content of a JSON file. */
 async function readContent(path: string, config: FileParams['config']): Promise<FileAnswer> {
-  if (!(await exists(path)).result) return { status: 1, content: '', message: 'file path not exists' };
   const { status, content } = await fileReader(path, config);
   try {
     if (status === 0)
@@ -112,7 +111,8 @@ async function readContent(path: string, config: FileParams['config']): Promise<
   } catch {
     // Answered below, like a file that cannot be read.
   }
-  return { status: 1, content: '', message: 'read file error' };
+  const message = (await exists(path)).result ? 'read file error' : 'file path not exists';
+  return { status: 1, content: '', message };
 }
 
 /** The choices that are under way, by the folder that the page has named. */

@@ -9,7 +9,7 @@ import { type FileKind, makeFolder } from '../../base/files/file-system';
 import { messageOf } from '../../base/tools/failures';
 import { pathStrFormat } from '../../base/tools/path-format';
 import { rm } from '../../shell/tools/held-files';
-import { changeInOrder, saveInOrder, waitForChanges } from './file-changes';
+import { changeInOrder, readInOrder, saveInOrder, waitForChanges } from './file-changes';
 
 export interface FolderEntry {
   name: string;
@@ -35,10 +35,10 @@ function requireDeletable(path: string): string {
 export async function fileReader(path: string, options?: { encoding?: BufferEncoding } | null) {
   if (!path) return { status: 1, message: 'filePath not found', content: '' };
   try {
-    await waitForChanges(path);
-    const content = await readFile(requirePath(path.replaceAll('\\', '/')), {
-      encoding: options?.encoding ?? 'utf8',
-    });
+    const encoding = options?.encoding ?? 'utf8';
+    const content = await readInOrder(path, () =>
+      readFile(requirePath(path.replaceAll('\\', '/')), { encoding }),
+    );
     return { status: 0, message: '', content };
   } catch (error) {
     return { status: 1, message: messageOf(error), content: '' };
