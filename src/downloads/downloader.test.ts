@@ -208,8 +208,8 @@ test('a download whose host falls silent goes on from another one, where it brok
   }).listen(0, '127.0.0.1');
   await once(silentHost, 'listening');
   let chosenUrl = `http://127.0.0.1:${(silentHost.address() as AddressInfo).port}/big.zip`;
-  const clean = () => {
-    chosenUrl = url;
+  const clean = (silentUrl?: string) => {
+    if (silentUrl === chosenUrl) chosenUrl = url;
   };
   connectDownloads({ cdn: { query: async () => chosenUrl, clean } });
   const end = await createDownloader({ digest, reconnectAfter: 300, timeout: 2000 }).start();

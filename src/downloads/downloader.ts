@@ -98,6 +98,8 @@ export class Downloader extends Events<DownloadEvents> {
   private transferController = new AbortController();
   private state: 'going' | 'paused' | 'stopped' = 'going';
   private endPause = () => {};
+  /** The address of the last request, whose host the fallback has chosen. */
+  private chosenUrl = '';
   /** Bytes received so far. A host that answers but then sends nothing counts as silent. */
   private receivedBytes = 0;
   /** When the last bytes came, or were asked for. */
@@ -185,8 +187,8 @@ export class Downloader extends Events<DownloadEvents> {
       this.transferController = new AbortController();
       this.lastBytesAt = performance.now();
       try {
-        const request = this.createRequest(await this.chooseAddress());
-        return await heavyWork.run('transfer', request, {
+        this.chosenUrl = await this.chooseAddress();
+        return await heavyWork.run('transfer', this.createRequest(this.chosenUrl), {
           signal: this.transferController.signal,
           report: report => this.handleReport(report),
         });
@@ -220,8 +222,8 @@ export class Downloader extends Events<DownloadEvents> {
     // For the rest of the time the computer was asleep.
     this.totalSilentMs += Math.min(silentMs, reconnectAfter + this.totalSilentMs);
     if (this.totalSilentMs >= timeout) return false;
-    // The fallback checks the silent host again, and may choose another one for the rest.
-    upcalls.cdn.clean();
+    // The fallback then chooses another host for the rest, if there is one.
+    upcalls.cdn.clean(this.chosenUrl);
     this.emit('silent', Math.round(silentMs));
     return true;
   }

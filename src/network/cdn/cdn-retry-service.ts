@@ -23,6 +23,8 @@ export interface CdnServiceDependencies {
 export class CDNRetryService {
   private isOn = false;
   private readonly availableHosts = new Set<string>();
+  /** These have fallen silent in the middle of a file. They may still answer, but come after all others. */
+  private readonly silentHosts = new Set<string>();
   private lastWriteTime = 0;
   private writeTimer: NodeJS.Timeout | undefined;
 
@@ -36,8 +38,10 @@ export class CDNRetryService {
   }
 
   /** After a failed download, every host is checked again. */
-  clean(): void {
+  clean(silentUrl?: string): void {
     this.availableHosts.clear();
+    if (silentUrl) this.silentHosts.add(new URL(silentUrl).host);
+    else this.silentHosts.clear();
   }
 
   queryBackupUrl(host: string): string[] {
@@ -82,6 +86,7 @@ export class CDNRetryService {
     }
     stats.fallbackFailure += 1;
     stats.totalFailure += 1;
+    this.silentHosts.clear();
     CDNRetry.info('CDNRetry: 本地磁盘没有缓存，主域和备用域名无法使用');
     return url;
   }
@@ -97,6 +102,7 @@ export class CDNRetryService {
   }
 
   private async isAvailable(url: string, host: string): Promise<boolean> {
+    if (this.silentHosts.has(host)) return false;
     const hasAnswered = await this.dependencies.probe(url);
     if (hasAnswered) this.availableHosts.add(host);
     return hasAnswered;

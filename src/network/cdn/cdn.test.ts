@@ -53,6 +53,18 @@ test('a host that has answered is trusted until a download fails', async () => {
   });
 });
 
+test('a host that has fallen silent in the middle of a file comes after the others, though it still answers', async () => {
+  workingHosts = ['a.test', 'a-1.test'];
+  const cdn = createService();
+  const chosenHosts: string[] = [];
+  for (let attempt = 0; attempt < 4; attempt++) {
+    const url = await cdn.query('https://a.test/x');
+    chosenHosts.push(new URL(url).host);
+    cdn.clean(url);
+  }
+  expect(chosenHosts).toEqual(['a.test', 'a-1.test', 'a.test', 'a-1.test']);
+});
+
 test.each(['https://a.test/x', 'https://other.test/x', 'ftp://a.test/x', '/tmp/x', 'https://'])(
   '%s comes back as it is when nothing answers',
   async url => {
