@@ -7,6 +7,7 @@ import { writeWhole } from '../base/store/whole-files';
 import { base64OfPicture, decodeBase64 } from '../base/tools/base64';
 import { messageOf } from '../base/tools/failures';
 import { APP_USER_THEME_CACHE_PATH } from '../config';
+import { isWithin } from '../network/local-files';
 import type { Page, Rectangle } from '../shell/types';
 import { FILE_DIR, IMG_TYPE } from '../vocabulary';
 
@@ -123,7 +124,7 @@ function chooseCaptureFolder({ useSetting = true, lessonName, saveTo = '' }: Cap
 /** A name given by a page must not lead out of the folder it belongs to. */
 function joinInside(folder: string, name: string): string {
   const path = resolve(folder, `.${sep}${name}`);
-  return path.startsWith(resolve(folder) + sep) ? path : join(folder, basename(path));
+  return isWithin(folder, path) ? path : join(folder, basename(path));
 }
 
 /** Writes a picture into its folder or, where that can't be written, into the screenshot folder. */
