@@ -108,8 +108,7 @@ test('a log file is rotated at 3 MiB, and five older ones are kept', () => {
 test('log files that another program holds stay, and the others are rotated', () => {
   const path = join(folder, 'simple.log');
   for (const backup of [1, 2, 3, 4, 5]) writeFileSync(`${path}.${backup}`, String(backup));
-  const backups = (numbers = [1, 2, 3, 4, 5]) =>
-    numbers.map(backup => readFileSync(`${path}.${backup}`, 'utf8'));
+  const backups = () => [1, 2, 3, 4, 5].map(backup => readFileSync(`${path}.${backup}`, 'utf8'));
   const { renameSync } = fs;
   let heldPath = path;
   vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
@@ -131,10 +130,10 @@ test('log files that another program holds stay, and the others are rotated', ()
   expect(backups()).toEqual([`${text}yz${text}`, '1', '2', '3', '5']);
   // The latest log finds its place later.
   heldPath = `${path}.1`;
-  file.write(`${text}latest`);
+  for (const line of [`${text}latest`, text]) file.write(line);
   heldPath = '';
   file.write(text);
-  expect(backups([1, 2, 3])).toEqual([text, `${text}latest`, `${text}yz${text}`]);
+  expect(backups()).toEqual([`${text}${text}`, `${text}latest`, `${text}yz${text}`, '1', '2']);
 });
 
 test('logging does not throw while its folder cannot be written, and continues when it can', async () => {

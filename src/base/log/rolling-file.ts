@@ -43,17 +43,24 @@ export class RollingFile {
 
   private roll(): void {
     this.close();
-    // The last log is still there if a virus scanner has held one of the backups.
-    if (existsSync(`${this.path}.0`)) this.shiftBackups();
+    // If another program holds a backup, such as a virus scanner, the last log still waits for its place as ".0".
+    if (this.has('.0')) this.shiftBackups();
     // The log itself goes first: while another program holds it, the older ones stay, too.
-    if (this.move('', '.0')) this.shiftBackups();
+    if (!this.has('.0') && this.move('', '.0')) this.shiftBackups();
     this.open();
     // Also if the old file is still there: an attempt at every further line would slow the client down.
     this.size = 0;
   }
 
+  /** Makes place for ".0". Only the backups before a gap move. */
   private shiftBackups(): void {
-    for (let backup = BACKUP_COUNT; backup > 0; backup--) this.move(`.${backup - 1}`, `.${backup}`);
+    let lastPlace = 1;
+    while (lastPlace < BACKUP_COUNT && this.has(`.${lastPlace}`)) lastPlace++;
+    for (let backup = lastPlace; backup > 0; backup--) this.move(`.${backup - 1}`, `.${backup}`);
+  }
+
+  private has(suffix: string): boolean {
+    return existsSync(this.path + suffix);
   }
 
   /** False if there is no such file, or another program holds it. */
