@@ -52,14 +52,9 @@ export const withPublicHosts = ({ lorqUrl, endpoints, keys, ...otherSettings }: 
 
 type Headers = NonNullable<ServiceAnswer['headers']>;
 
-/** What real hosts add: nobody else may frame their pages, and the session is good for all hosts of the service. */
-export function addPublicHeaders(origin: string, headers: Headers = {}): Headers {
-  const domainAttribute = new URL(origin).hostname.endsWith('.velmora.example')
-    ? '; Domain=velmora.example'
-    : '';
-  const cookies = [headers['set-cookie'] ?? []]
-    .flat()
-    .map(cookie => `${cookie}${domainAttribute}; Secure; HttpOnly`);
+/** What real hosts add: nobody else may frame their pages, and scripts can't read the session. */
+export function addPublicHeaders(headers: Headers = {}): Headers {
+  const cookies = [headers['set-cookie'] ?? []].flat().map(cookie => `${cookie}; Secure; HttpOnly`);
   return {
     ...headers,
     'x-frame-options': 'SAMEORIGIN',

@@ -305,7 +305,7 @@ async function sendAnswer(
     'access-control-allow-methods': '*',
     'cache-control': 'no-store',
     'content-type': isRaw ? 'text/plain; charset=utf-8' : 'application/json; charset=utf-8',
-    ...(hasPrivateInternet ? addPublicHeaders(origin, answer.headers) : answer.headers),
+    ...(hasPrivateInternet ? addPublicHeaders(answer.headers) : answer.headers),
   });
   if (method === 'HEAD') response.end();
   else if (body instanceof Readable) await pipeline(body, response);
