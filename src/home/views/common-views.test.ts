@@ -177,6 +177,19 @@ test('a page that leads to another one while it loads counts as open, unless the
   expect(openIds()).toEqual([id]);
 });
 
+test('a page that the student refreshes before it is there counts as open', async () => {
+  vi.spyOn(FakePage.prototype, 'loadURL').mockImplementationOnce(async function (this: FakePage) {
+    this.isLoading = true;
+    setTimeout(() => {
+      this.emit('did-navigate', '');
+      this.emit('did-stop-loading');
+    });
+    throw new ShellError('load-failed', 'ERR_ABORTED', { code: LOAD_ABORTED });
+  });
+  const { id } = await openPage('a');
+  expect(openIds()).toEqual([id]);
+});
+
 test('two views that ask the home page at the same time each get their own answer', async () => {
   const pages: ConnectedPage[] = [await openPage('a'), await openPage('b')];
   const { page: secondPage } = created.views.at(-1)!;

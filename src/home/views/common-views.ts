@@ -38,14 +38,23 @@ export const createLostViewDetails = (view: BVInstance, errMsg = 'render-process
   [{ errNo: 1, errMsg }],
 ];
 
-/** Some pages lead to another one by a script, before they have loaded themselves. The view is open then, too. */
+/**
+ * The first load may be replaced by another one: some pages lead on by a script, and the student may press "refresh" before
+ * the page is there. The view is open then, too, unless the other page fails.
+ */
 async function loadOrLeadOn(view: BVInstance, url: string): Promise<void> {
   try {
     await view.loadURL(url);
   } catch (error) {
-    const isReplaced = (error as ShellError).code === LOAD_ABORTED && view.hasPage && !view.isDestroyed;
-    // If the other page can't be loaded, its failure comes first.
-    if (!isReplaced || view.hasFailed) throw error;
+    if ((error as ShellError).code !== LOAD_ABORTED) throw error;
+    const { page } = view;
+    if (!view.hasPage && page.isLoading) {
+      await new Promise<void>(resolve => {
+        page.once('did-stop-loading', resolve);
+        page.once('destroyed', resolve);
+      });
+    }
+    if (!view.hasPage || view.hasFailed || view.isDestroyed) throw error;
   }
 }
 
