@@ -348,19 +348,34 @@ test('a view that is taken out and put back keeps its page; in another window it
   view.destroy();
 });
 
-test('a page is loaded anew by a reload, also if its address has a fragment', async () => {
+test('a page whose address has a fragment is loaded anew by a reload, also after one that the server did not answer', async () => {
   const view = await addView('<title>new</title>');
   await view.page.loadURL(`${view.page.url}#lesson`);
   await view.page.executeJavaScript(`document.title = 'old'`);
   const { hooks } = real.shell.network;
-  hooks.onBeforeRequest(() => delay(500, {}));
-  for (const _ of ['first press', 'second press']) {
-    view.page.reload();
-    await expect.poll(() => (view.page as ShellPage).isWaitingForDocument).toBe(true);
-  }
+  hooks.onBeforeRequest(() => new Promise(() => {}));
+  view.page.reload();
+  await expect.poll(() => (view.page as ShellPage).isWaitingForDocument).toBe(true);
   hooks.onBeforeRequest(null);
+  view.page.reload();
   await expect.poll(() => view.page.executeJavaScript('document.title')).toBe('new');
   expect(view.page.url).toMatch(/#lesson$/);
+  view.destroy();
+});
+
+test('a reload does not send the form again that has led to a page', async () => {
+  const view = await addView('<form method="post"></form>');
+  const methods: string[] = [];
+  real.shell.network.hooks.onBeforeRequest(({ method }) => {
+    methods.push(method);
+    return {};
+  });
+  await view.page.executeJavaScript(`document.forms[0].submit()`);
+  await expect.poll(() => methods).toEqual(['POST']);
+  await view.page.executeJavaScript(`location.hash = 'thanks'`);
+  view.page.reload();
+  await expect.poll(() => methods).toEqual(['POST', 'GET']);
+  real.shell.network.hooks.onBeforeRequest(null);
   view.destroy();
 });
 

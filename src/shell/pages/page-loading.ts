@@ -46,6 +46,8 @@ export class PageLoading implements LoadListener {
   private isStarting = false;
   /** Whether the document that the page waits for is the shown one, loaded anew. */
   private isReloading = false;
+  /** Whether the engine shows a page of its own, because the last load has failed. */
+  private showsErrorPage = false;
   /**
    * Whether the engine takes the page back to an earlier one. Pages and shell never go back that way: a nested frame has
    * gone back in the history that all frames of a window share.
@@ -245,16 +247,25 @@ export class PageLoading implements LoadListener {
   reload(): void {
     if (!this.url) return;
     const showsUrl = !this.isStarting && (this.isReloading || !this.isWaitingForDocument);
-    if (!showsUrl || !this.url.includes('#')) this.loadInBackground(this.url);
-    // A second press must not end the reload that is on its way.
-    else if (!this.isWaitingForDocument) inBackground(this.reloadDocument());
+    if (showsUrl && !this.showsErrorPage && this.url.includes('#')) inBackground(this.reloadDocument());
+    else this.loadInBackground(this.url);
   }
 
   /** If the address has a fragment, the engine would take a load of it for a step within the document. */
   private async reloadDocument(): Promise<void> {
     const { session, hasCrashed } = this.page;
+    if (this.isWaitingForDocument) {
+      // The server may never answer the last reload, and until then the document runs no script.
+      const whenStopped = new Promise<void>(resolve => this.page.once('did-stop-loading', resolve));
+      this.stop();
+      await within(whenStopped, BUSY_LIMIT_MS);
+    }
     if (!session || hasCrashed || (await this.endIfStuck())) this.loadInBackground(this.url);
-    else await session.send('Runtime.evaluate', { expression: 'location.reload()' });
+    else {
+      // Without the first step, the browser would send a form again that has led to this document.
+      const expression = `history.replaceState(history.state, '', location.href); location.reload()`;
+      await session.send('Runtime.evaluate', { expression });
+    }
   }
 
   stop(): void {
@@ -332,6 +343,7 @@ export class PageLoading implements LoadListener {
         if (frame.unreachableUrl) this.onNestedLoadFailed(frame.loaderId, frame.unreachableUrl);
         return;
       }
+      this.showsErrorPage = frame.unreachableUrl !== undefined;
       this.tracker.handleCommit(frame.loaderId, frame.url + (frame.urlFragment ?? ''), frame.unreachableUrl);
       this.updatePort();
     });
