@@ -349,7 +349,7 @@ export class WindowManager
     // While a window opens on a busy computer, an older one may get the focus once more for a moment. The engine doesn't tell
     // the page of the new one when it has it back.
     const page = this.lastFocusedPage;
-    if (page && !page.isDestroyed) inBackground(page.readFocus());
+    if (page?.window?.isVisible()) inBackground(page.readFocus());
   }
 
   onFullScreenChanged(page: ShellPage): void {

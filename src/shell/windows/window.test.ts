@@ -47,7 +47,7 @@ function openWindow(options: WindowOptions, screen?: Rectangle) {
   return { window, page, host, state };
 }
 
-test.each(['normal', 'fullscreen'])(
+test.each(['normal', 'maximized', 'fullscreen'])(
   'a full-screen class that was minimised stays full-screen, also after a video in it: the engine restores it as %s',
   async restoredState => {
     const { window, page, host, state } = openWindow({ fullscreen: true });

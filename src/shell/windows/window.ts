@@ -288,7 +288,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private applyObserved({ mode, contentSize, bounds }: ObservedWindow): void {
     if (this.isDestroyed || !this.isInSight) return;
     // The engine had to leave full screen to minimise the window, but the student gets it back as it was.
-    if (mode === 'normal' && this.isMinimized() && this.modeHistory.unminimized === 'fullscreen') {
+    const hasComeBack = this.isMinimized() && mode !== 'minimized' && mode !== 'fullscreen';
+    if (hasComeBack && this.modeHistory.unminimized === 'fullscreen') {
       this.restore();
       return;
     }
