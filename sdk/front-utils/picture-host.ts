@@ -4,7 +4,7 @@ const {
   VITE_IMAGE_HOST = 'https://img.velmora.example/',
   VITE_TEST_IMAGE_HOST = 'https://img.velmora-test.example/',
   VITE_QUESTION_IMAGE_HOST = `${VITE_IMAGE_HOST}qasite/`,
-} = import.meta.env;
+} = import.meta.env ?? {};
 
 export const IMAGE_HOST: string = VITE_IMAGE_HOST;
 /** Has the pictures whose ids don't begin with a host's name. */
