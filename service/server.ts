@@ -293,7 +293,7 @@ async function readRequest(
 
 async function sendAnswer(
   answer: ServiceAnswer,
-  { method, origin }: ServiceRequest,
+  { method }: ServiceRequest,
   response: ServerResponse,
 ): Promise<void> {
   const { body } = answer;
