@@ -86,6 +86,7 @@ test('an overlay whose page cannot be reached is removed, but not one that leads
   const failure = { description: '', url: '', isMainFrame: true };
   helpView!.page.emit('did-fail-load', { ...failure, code: -106 });
   praiseView!.page.emit('did-fail-load', { ...failure, code: -3 });
+  for (const view of created.views) view.page.emit('did-stop-loading');
   expect(layerNames()).toEqual(['praise']);
 });
 
@@ -114,6 +115,7 @@ test('a reload of the classroom page closes all overlays that it cannot take ove
   page.emit('did-finish-load');
   for (const name of ['COMMON_UI_RESIDENT_SINGLE_EnergyShow', 'dialog_7']) open(name, { type: 'UIBV', url });
   open('feedback', { type: 'UIBV', url: `${renderProtocol.commonUI_AI}/common-ui.html` });
+  open(undefined as never, { type: 'UIBV', url });
   page.emit('did-navigate', 'https://velmora-class.example/room');
   expect(layerNames()).toEqual(['room', 'COMMON_UI_RESIDENT_SINGLE_EnergyShow']);
 });

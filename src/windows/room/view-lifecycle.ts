@@ -177,7 +177,7 @@ export class ViewLifecycle {
    */
   private closeForgottenOverlays(): void {
     for (const { id, name, bv } of this.pool.getUIViews()) {
-      if (!isClientOverlay(bv) || name.startsWith(LASTING_OVERLAY_PREFIX)) continue;
+      if (!isClientOverlay(bv) || name?.startsWith(LASTING_OVERLAY_PREFIX)) continue;
       this.destroyView({ id });
     }
   }
@@ -210,8 +210,11 @@ export class ViewLifecycle {
     const removeReadyListener = page.once('dom-ready', onPageReady);
     page.on('did-fail-load', ({ code, isMainFrame }) => {
       removeReadyListener();
-      // The browser shows a grey page of its own then.
-      if (isMainFrame && code !== LOAD_ABORTED) removeLost();
+      if (!isMainFrame || code === LOAD_ABORTED) return;
+      // The browser now shows a grey page of its own. If the view ended while that page starts, the classroom's page, which
+      // may share its process, would hang for seconds.
+      view.setVisible(false);
+      page.once('did-stop-loading', removeLost);
     });
     const removeErrorPage = async () => {
       if (await evaluateInPage(page, IS_ERROR_RESPONSE_SCRIPT)) removeLost();
