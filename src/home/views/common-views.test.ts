@@ -177,10 +177,12 @@ test('a page that leads to another one while it loads counts as open, unless the
   expect(openIds()).toEqual([id]);
 });
 
-test('a page that the student refreshes before it is there counts as open', async () => {
+test('a page that the student refreshes twice before it is there counts as open', async () => {
   vi.spyOn(FakePage.prototype, 'loadURL').mockImplementationOnce(async function (this: FakePage) {
     this.isLoading = true;
-    setTimeout(() => {
+    setTimeout(async () => {
+      this.emit('did-stop-loading');
+      await settle();
       this.emit('did-navigate', '');
       this.emit('did-stop-loading');
     });

@@ -48,7 +48,8 @@ async function loadOrLeadOn(view: BVInstance, url: string): Promise<void> {
   } catch (error) {
     if ((error as ShellError).code !== LOAD_ABORTED) throw error;
     const { page } = view;
-    if (!view.hasPage && page.isLoading) {
+    // Each further load that is replaced also stops.
+    while (!view.hasPage && !view.isDestroyed && page.isLoading) {
       await new Promise<void>(resolve => {
         page.once('did-stop-loading', resolve);
         page.once('destroyed', resolve);
