@@ -11,6 +11,7 @@ import { checkDomain } from './probe';
 
 const WRITE_AT_ONCE_AFTER_MS = 30_000;
 const WRITE_DELAY_MS = 5000;
+const SILENT_HOST_AVOIDED_MS = 300_000;
 
 export interface CdnServiceDependencies {
   readSwitch(): unknown;
@@ -23,8 +24,11 @@ export interface CdnServiceDependencies {
 export class CDNRetryService {
   private isOn = false;
   private readonly availableHosts = new Set<string>();
-  /** These have fallen silent in the middle of a file. They may still answer, but come after all others. */
-  private readonly silentHosts = new Set<string>();
+  /**
+   * Hosts that have fallen silent in the middle of a file, and the time until which they come after all others, though they
+   * may still answer. It is short because the student's own line may have been silent.
+   */
+  private readonly silentHosts = new Map<string, number>();
   private lastWriteTime = 0;
   private writeTimer: NodeJS.Timeout | undefined;
 
@@ -40,7 +44,7 @@ export class CDNRetryService {
   /** After a failed download, every host is checked again. */
   clean(silentUrl?: string): void {
     this.availableHosts.clear();
-    if (silentUrl) this.silentHosts.add(new URL(silentUrl).host);
+    if (silentUrl) this.silentHosts.set(new URL(silentUrl).host, Date.now() + SILENT_HOST_AVOIDED_MS);
     else this.silentHosts.clear();
   }
 
@@ -102,7 +106,8 @@ export class CDNRetryService {
   }
 
   private async isAvailable(url: string, host: string): Promise<boolean> {
-    if (this.silentHosts.has(host)) return false;
+    if (Date.now() < (this.silentHosts.get(host) ?? 0)) return false;
+    if (this.availableHosts.has(host)) return true;
     const hasAnswered = await this.dependencies.probe(url);
     if (hasAnswered) this.availableHosts.add(host);
     return hasAnswered;
