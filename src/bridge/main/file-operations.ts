@@ -104,15 +104,16 @@ export const busFileOperations: FileOperations = {
 
 /** Read options that name no encoding ask for the parsed content of a JSON file. */
 async function readContent(path: string, config: FileParams['config']): Promise<FileAnswer> {
-  const { status, content } = await fileReader(path, config);
+  const { status, content, message: failure } = await fileReader(path, config);
   try {
     if (status === 0)
       return { status, content: config && !config.encoding ? JSON.parse(content) : content, message: '' };
   } catch {
     // Answered below, like a file that cannot be read.
   }
-  const message = (await exists(path)).result ? 'read file error' : 'file path not exists';
-  return { status: 1, content: '', message };
+  // The file may be there by now, if the page saves it after this call.
+  const isMissing = !path || /^(ENOENT|ENOTDIR)/.test(failure);
+  return { status: 1, content: '', message: isMissing ? 'file path not exists' : 'read file error' };
 }
 
 /** The choices that are under way, by the folder that the page has named. */
