@@ -1,6 +1,7 @@
 import os from 'node:os';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TeacherAction } from '../../service/class/class-peer';
+import { DataCentre } from '../../service/class/data-centre';
 import type { Faults } from '../../service/class/faults';
 import { signalNumberOf } from '../../service/courseware/catalogue';
 import { LESSON_ID, ROOM_ID, type Student, settle, WholeClass } from '../../test/support/whole-class';
@@ -252,6 +253,20 @@ test('a class continues at another data centre, even though that numbers its mes
   expect(wholeClass.teacher.server.state.centre).toBe('TX-south');
   const versionAt = (centre: string) => Number(store.get(`liveMsgWin_kelt_21${ROOM_ID}_${centre}`));
   expect(versionAt('TX-south') - versionAt('ALI-north')).toBe(5001);
+});
+
+test('a student follows the class to another data centre, and reconnects there, although the centres have no tags', async () => {
+  const { get } = Object.getOwnPropertyDescriptor(DataCentre.prototype, 'addresses')!;
+  vi.spyOn(DataCentre.prototype, 'addresses', 'get').mockImplementation(function (this: DataCentre) {
+    return { ...get!.call(this), idcTag: '' };
+  });
+  student = await wholeClass.enterStudent();
+  await wholeClass.passSeconds(35, student);
+  const connect = vi.spyOn(student.services.counters, 'conSuccess');
+  wholeClass.teacher.act({ move: true });
+  await wholeClass.passUntil(() => connect.mock.calls.length === 1, student);
+  wholeClass.teacher.act({ drop: true });
+  await wholeClass.passUntil(() => connect.mock.calls.length === 2, student);
 });
 
 test('a signature that has expired ends the connection; a clock that was set forward does not', async () => {
