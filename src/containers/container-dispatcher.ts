@@ -57,6 +57,8 @@ export interface DispatcherOptions {
   createCounters?: () => DispatchCounters;
 }
 
+const opensOrChanges = (type: ContainerSignalType | undefined) =>
+  type === ContainerSignalType.Bootstrap || type === ContainerSignalType.Update;
 const typeText = (type: ContainerSignalType | undefined) => ContainerSignalTypeText[type ?? -1];
 const describe = ({ signal, signalType, conf }: SignalConsumeConfig) =>
   `sig_no=${signal.sig_no} type=${typeText(signalType)} container=${conf?.containerName}`;
@@ -145,8 +147,8 @@ export class ContainerDispatcher {
       ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
     let whenConsumed: Promise<void> | undefined;
     const consumeUnlessCancelled = () => {
-      const opensOrChanges = isChange || signalType === ContainerSignalType.Bootstrap;
-      if (opensOrChanges && cancelToken.cancelReason) activity.logDropped([signal], cancelToken.cancelReason);
+      if (opensOrChanges(signalType) && cancelToken.cancelReason)
+        activity.logDropped([signal], cancelToken.cancelReason);
       else {
         whenConsumed = this.consumeSignal(config).catch(logFailure);
         activity.onChangeBegun(cancelToken);
@@ -249,10 +251,8 @@ export class ContainerDispatcher {
   ): Promise<unknown> {
     const { container, signalType } = config;
     const withRetries = (work: () => Promise<Hooks>) => this.runWithRetries(config, activity, work);
-    const { Bootstrap, Update } = ContainerSignalType;
-    const opensOrChanges = signalType === Bootstrap || signalType === Update;
     const isCourse = container?.containerName === ContainerName.courseContainer;
-    if (this.options.reopensActivities && opensOrChanges && !isCourse) {
+    if (this.options.reopensActivities && opensOrChanges(signalType) && !isCourse) {
       activity.bringBack ??= () =>
         inBackground('return of an activity', this.reopenActivity(config, activity));
     }

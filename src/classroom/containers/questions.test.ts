@@ -221,6 +221,19 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+/** The question is reset, and changed again, while its last change takes `stepMs`. */
+const resetAndChangeDuring = (stepMs: number) => async (lesson: Lesson) => {
+  lesson.ask();
+  await passTime(1000);
+  lesson.stepMs = stepMs;
+  lesson.change();
+  await passTime(100);
+  lesson.stepMs = 50;
+  lesson.closeByRoom(CloseType.RESET);
+  lesson.change();
+  return 5500;
+};
+
 /** Each causes a problem, and resolves to the milliseconds after which the child must see the right screen again. */
 const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] = [
   [
@@ -487,33 +500,10 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
       return 4500;
     },
   ],
-  [
-    'a question whose change does not end is reset and changed again',
-    async lesson => {
-      lesson.ask();
-      await passTime(1000);
-      lesson.stepMs = NEVER_MS;
-      lesson.change();
-      await passTime(100);
-      lesson.stepMs = 50;
-      lesson.closeByRoom(CloseType.RESET);
-      lesson.change();
-      return 5500;
-    },
-  ],
+  ['a question whose change does not end is reset and changed again', resetAndChangeDuring(NEVER_MS)],
   [
     'a question is reset and changed while its last change goes on for seven seconds',
-    async lesson => {
-      lesson.ask();
-      await passTime(1000);
-      lesson.stepMs = 7000;
-      lesson.change();
-      await passTime(100);
-      lesson.stepMs = 50;
-      lesson.closeByRoom(CloseType.RESET);
-      lesson.change();
-      return 5500;
-    },
+    resetAndChangeDuring(7000),
   ],
   [
     'a question that the child has ended by force is reset and changed',
