@@ -66,11 +66,19 @@ test('a failed download can be paused before it is retried, and then is not', as
   // A retry may have begun just before.
   push(progressPush);
   expect(onReply).not.toHaveBeenCalled();
+  push(stopPush);
+  // Another page has continued the download.
+  push(progressPush);
+  expect(onReply).toHaveBeenCalledOnce();
 });
 
 const progressPush = {
   event: 'return_call',
   data: { subEvent: 'progressCallback', data: { id: '12', code: 200 } },
+};
+const stopPush = {
+  event: 'return_call',
+  data: { subEvent: 'stopCallback', data: { id: '12', code: 200 } },
 };
 
 test('a lesson that is paused and continued before its download began does not report a pause', () => {
@@ -94,7 +102,7 @@ test.each([
   downloads.start({ id: '12' }, vi.fn());
   expect(onPaused).toHaveBeenCalledExactlyOnceWith({ id: '12', code: 200 });
   vi.runAllTimers();
-  push({ event: 'return_call', data: { subEvent: 'stopCallback', data: { id: '12', code: 200 } } });
+  push(stopPush);
   expect(onPaused).toHaveBeenCalledOnce();
 });
 

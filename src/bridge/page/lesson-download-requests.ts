@@ -66,6 +66,7 @@ export class LessonDownloadRequests {
     this.transport.send('startDownload', { ...params });
     // An earlier pause may not be confirmed yet, and a confirmation that comes later says nothing about this start.
     this.confirmPause(params.id);
+    this.unconfirmedPauses.delete(String(params.id));
   }
 
   stop(id: unknown, onReply?: DownloadCallback): void {
@@ -85,7 +86,7 @@ export class LessonDownloadRequests {
   private confirmPause(id: unknown): void {
     const onPaused = this.callbacks.get(`stop_${id}`);
     this.callbacks.delete(`stop_${id}`);
-    if (this.unconfirmedPauses.delete(String(id))) onPaused?.({ code: ILectureDownloadCodeNo.SUCCESS, id });
+    if (this.unconfirmedPauses.has(String(id))) onPaused?.({ code: ILectureDownloadCodeNo.SUCCESS, id });
   }
 
   downloadNotes(params: Record<string, unknown>, onReply?: DownloadCallback): void {
@@ -113,7 +114,7 @@ export class LessonDownloadRequests {
     const key = record.id || record._nid;
     if (subEvent === IInnerDownloadChannel.JSAPI_SUB_PROGRESS_RECALL) {
       // The last report can come after the pause. The page would show a running download again.
-      if (record.id && !this.startedDownloads.has(String(record.id))) return;
+      if (this.unconfirmedPauses.has(String(key))) return;
       this.handleProgress(record.id);
     }
     // A lesson may also end before it is paused.
