@@ -22,13 +22,9 @@ export class AsyncQueue<T> {
     return new Promise((resolve, reject) => this.waiters.push({ resolve, reject }));
   }
 
-  /** Drops the values that nobody has taken yet. */
-  clear(): void {
+  /** Rejects the waiting calls, and drops the values that nobody has taken yet. */
+  reset(error: Error): void {
     this.values.length = 0;
-  }
-
-  rejectWaiters(error: Error): void {
-    this.clear();
     for (const { reject } of this.waiters.splice(0)) reject(error);
   }
 }

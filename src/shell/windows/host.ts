@@ -6,8 +6,8 @@ import type { FrameHost } from '../pages/page';
 import { AsyncQueue } from '../tools/async-queue';
 import { ShellError } from '../tools/errors';
 import { inBackground } from '../tools/in-background';
-import { within } from '../tools/time-limit';
 import { HostDialogs } from './host-dialogs';
+import { HostLoad } from './host-load';
 import { createBeginScript, HOST_BINDING, HOST_GLOBAL, type HostCalls, type HostNews } from './host-page';
 import { NativeWindow } from './native-window';
 
@@ -36,23 +36,9 @@ const RECENT_CRASH_MS = 60_000;
 export class Host extends Events<HostEvents> implements FrameHost {
   /** Frames without a page. The host page always has one ready, so that a page can be loaded at once. */
   private readonly newFrameIds = new AsyncQueue<string>();
-  /**
-   * New frames whose first, empty page has not arrived yet. A frame is used only after that, or the empty page could
-   * replace the one that is loaded.
-   */
-  private readonly emptyFrameIds = new Set<string>();
   /** The ids of all frames so far. The engine announces a frame again when it has ended the frame's process. */
   private readonly announcedFrameIds = new Set<string>();
-  private hasBegun = false;
-  /** How often the host page was loaded, so that results of an earlier load can be ignored. */
-  private loadCount = 0;
-  /**
-   * While the host page is loaded again, the id of that load; empty until the engine has named it. The first load may
-   * still arrive before it, but its frames don't count, because they vanish with it.
-   */
-  private awaitedLoaderId: string | undefined;
-  /** Called when the host page's script has run, or never will. */
-  private settleBegun: (error?: Error) => void = () => {};
+  private load: HostLoad;
   /** Settled when the host page is there. */
   whenReady: Promise<void>;
   private isClosingAnnounced = false;
@@ -80,18 +66,11 @@ export class Host extends Events<HostEvents> implements FrameHost {
       .then(({ windowId }) => windowId);
     inBackground(this.windowId);
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
-      if (parentFrameId !== session.target.id || this.awaitedLoaderId !== undefined) return;
-      if (this.announcedFrameIds.has(frameId)) return;
+      if (parentFrameId !== session.target.id || this.announcedFrameIds.has(frameId)) return;
       this.announcedFrameIds.add(frameId);
-      this.emptyFrameIds.add(frameId);
-      this.hasBegun = true;
-      this.settleBegun();
+      this.load.onFrameAttached(frameId);
     });
-    session.on('Page.frameNavigated', ({ frame }) => {
-      this.onDocumentArrived(frame.loaderId);
-      // The frame with a name marks typing. No page is loaded into it.
-      if (this.emptyFrameIds.delete(frame.id) && !frame.name) this.newFrameIds.add(frame.id);
-    });
+    session.on('Page.frameNavigated', ({ frame }) => this.load.onNavigated(frame));
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name !== HOST_BINDING) return;
       const news: HostNews = JSON.parse(payload);
@@ -104,64 +83,19 @@ export class Host extends Events<HostEvents> implements FrameHost {
     });
     session.onClosed(() => this.announceClosing());
     // The browser opens each window with the host page in it.
-    this.whenReady = this.load(true);
+    this.load = new HostLoad(session, this.newFrameIds);
+    this.whenReady = this.finishLoad(FIRST_LOAD_LIMIT_MS);
     inBackground(this.whenReady);
   }
 
-  /** `isUnderway`: the host page is being loaded already. */
-  private async load(isUnderway: boolean, limitMs = FIRST_LOAD_LIMIT_MS): Promise<void> {
-    for (let attempt = 0; ; attempt++) {
-      const whenBegun = new Promise<true>((resolve, reject) => {
-        this.settleBegun = error => (error ? reject(error) : resolve(true));
-      });
-      this.hasBegun = false;
-      this.newFrameIds.clear();
-      this.awaitedLoaderId = undefined;
-      this.loadCount += 1;
-      if (attempt > 0) inBackground(this.loadAgain());
-      else {
-        if (!isUnderway) inBackground(this.navigate());
-        inBackground(this.prepare());
-      }
-      if (await within(whenBegun, limitMs * 2 ** attempt)) return this.begin();
+  /** Follows the load that is underway, and loads the host page again until it arrives in time. */
+  private async finishLoad(limitMs: number): Promise<void> {
+    inBackground(this.load.follow());
+    for (let attempt = 0; !(await this.load.succeedsWithin(limitMs * 2 ** attempt)); attempt++) {
       console.warn('the page of a window did not begin in time, it is loaded again');
+      this.load = new HostLoad(this.session, this.newFrameIds);
+      inBackground(this.load.replaceEarlier(this.engine.hostAddress));
     }
-  }
-
-  private navigate() {
-    return this.session.send('Page.navigate', { url: this.engine.hostAddress });
-  }
-
-  private async loadAgain(): Promise<void> {
-    const loadNumber = this.loadCount;
-    this.awaitedLoaderId = '';
-    const { loaderId } = await this.navigate();
-    if (loadNumber !== this.loadCount) return;
-    this.awaitedLoaderId = loaderId;
-    await this.prepare();
-  }
-
-  private onDocumentArrived(loaderId: string): void {
-    if (loaderId === this.awaitedLoaderId) this.awaitedLoaderId = undefined;
-  }
-
-  private async prepare(): Promise<void> {
-    const { session, loadCount: loadNumber } = this;
-    const [{ frameTree }] = await Promise.all([
-      session.send('Page.enable').then(() => session.send('Page.getFrameTree')),
-      session.send('Runtime.enable'),
-      session.send('Runtime.addBinding', { name: HOST_BINDING }),
-    ]);
-    // An older load must stop here: it would replace the frame that the newer one has just made ready.
-    if (loadNumber !== this.loadCount) return;
-    this.onDocumentArrived(frameTree.frame.loaderId);
-    // The page was there before the shell listened, so its frame was never reported. A new frame is.
-    if (frameTree.childFrames && !this.hasBegun && this.awaitedLoaderId === undefined) {
-      await session.send('Runtime.evaluate', { expression: `${HOST_GLOBAL}.renewFrame()` });
-    }
-  }
-
-  private async begin(): Promise<void> {
     // The engine asks before it closes a page ("beforeunload") only if the page has had a user gesture.
     await this.session.send('Runtime.evaluate', {
       expression: createBeginScript(this.titleEnd),
@@ -187,7 +121,7 @@ export class Host extends Events<HostEvents> implements FrameHost {
   announceClosing(): void {
     if (this.isClosingAnnounced) return;
     this.isClosingAnnounced = true;
-    this.settleBegun(new ShellError('closed', 'the window has gone'));
+    this.load.end(new ShellError('closed', 'the window has gone'));
     this.emit('closed');
   }
 
@@ -213,9 +147,11 @@ export class Host extends Events<HostEvents> implements FrameHost {
     this.recentCrashCount += 1;
     setTimeout(() => (this.recentCrashCount -= 1), RECENT_CRASH_MS).unref();
     const error = new ShellError('crashed', 'the process of the window has gone');
-    this.settleBegun(error);
-    this.newFrameIds.rejectWaiters(error);
-    this.whenReady = this.load(false, LOAD_LIMIT_AFTER_CRASH_MS);
+    this.load.end(error);
+    this.newFrameIds.reset(error);
+    inBackground(this.session.send('Page.navigate', { url: this.engine.hostAddress }));
+    this.load = new HostLoad(this.session, this.newFrameIds);
+    this.whenReady = this.finishLoad(LOAD_LIMIT_AFTER_CRASH_MS);
     inBackground(this.whenReady);
     this.emit('crashed');
   }
