@@ -39,10 +39,9 @@ const MISMATCHES_OF_SLOW_PAGE = 4;
 
 /** Brings the engine's window into the state that the client wants. Of many goals in a row, only the last is carried out. */
 export class WindowPlacer {
-  private nextGoal: WindowGoal | null = null;
-  private currentGoal: WindowGoal | null = null;
+  /** The latest goal; null before the first one, and after the end. */
+  private goal: WindowGoal | null = null;
   private isWorking = false;
-  private hasEnded = false;
   private lastWork: Promise<void> = Promise.resolve();
   /** Whether it has to be checked that the window is back: it was minimised, or its page doesn't take its size. */
   private mustBeChecked = false;
@@ -66,8 +65,8 @@ export class WindowPlacer {
   ) {}
 
   setGoal(goal: WindowGoal): void {
-    if (this.hasEnded) return;
-    this.nextGoal = goal;
+    // A copy, so that `carryOutGoals` also notices the same goal when it is set again.
+    this.goal = { ...goal };
     if (this.isWorking) return;
     this.isWorking = true;
     this.lastWork = this.carryOutGoals();
@@ -84,17 +83,16 @@ export class WindowPlacer {
    * window can use it.
    */
   async end(): Promise<void> {
-    this.hasEnded = true;
-    this.nextGoal = null;
+    this.goal = null;
     await this.whenDone();
   }
 
   private async carryOutGoals(): Promise<void> {
     const host = await this.whenHostOpen;
-    while (this.nextGoal) {
-      this.currentGoal = this.nextGoal;
-      this.nextGoal = null;
-      const whenCarriedOut = this.carryOut(host, this.currentGoal);
+    let lastGoal: WindowGoal | null = null;
+    while (this.goal && this.goal !== lastGoal) {
+      lastGoal = this.goal;
+      const whenCarriedOut = this.carryOut(host, lastGoal);
       inBackground(whenCarriedOut);
       // If the engine refuses this goal, the next one may still succeed.
       await whenCarriedOut.catch(() => {});
@@ -104,7 +102,8 @@ export class WindowPlacer {
     inBackground(host.call('reportBounds'));
   }
 
-  private async carryOut(host: Host, { bounds, mode, isExpanded }: WindowGoal): Promise<void> {
+  private async carryOut(host: Host, goal: WindowGoal): Promise<void> {
+    const { bounds, mode, isExpanded } = goal;
     const isOutOfSight = mode === 'hidden' || mode === 'unseen';
     if (host.mode === 'normal' && isExpanded && !isOutOfSight) {
       const whenPrepared = this.prepareToExpand(host, bounds);
@@ -123,7 +122,7 @@ export class WindowPlacer {
     if (isOutOfSight && !canBeHidden) host.native.hideMinimized();
     this.hasAppeared ||= !isOutOfSight;
     if (isExpanded && nextMode === 'normal' && !host.native.isShown) await this.fillScreen(host);
-    if (this.mustBeChecked && nextMode !== 'minimized') await this.ensureRestored(host, nextMode, bounds);
+    if (this.mustBeChecked && nextMode !== 'minimized') await this.ensureRestored(host, nextMode, goal);
   }
 
   /**
@@ -171,10 +170,11 @@ export class WindowPlacer {
    * after it was told to bring it back. And the page may keep the small size it had while minimised, until the
    * window's size changes again.
    */
-  private async ensureRestored(host: Host, mode: WindowMode, bounds: Rectangle): Promise<void> {
+  private async ensureRestored(host: Host, mode: WindowMode, goal: WindowGoal): Promise<void> {
+    const { bounds } = goal;
     for (let attempt = 0; attempt < MAX_RESTORE_ATTEMPTS; attempt++) {
       await delay(PAGE_RESIZE_MS);
-      if (this.nextGoal || this.hasEnded) return;
+      if (this.goal !== goal) return;
       host.mode = (await this.readState(host)).windowState;
       if (host.mode !== 'minimized') {
         this.mustBeChecked = !(await this.pageFits(host));
@@ -252,12 +252,12 @@ export class WindowPlacer {
     news: Pick<Extract<HostNews, { is: 'changed' }>, 'innerSize' | 'outerBounds'>,
   ): Promise<ObservedWindow | null> {
     const host = await this.whenHostOpen;
-    if (this.isWorking || !this.currentGoal) return null;
+    if (this.isWorking || !this.goal) return null;
     const state = await this.readState(host);
-    if (this.isWorking || this.hasEnded) return null;
+    if (this.isWorking || !this.goal) return null;
     host.mode = state.windowState;
     // A slow system has yet to minimise the window. Taken for the student's wish, this would bring it back.
-    const isLate = this.currentGoal.mode === 'minimized' && host.mode !== 'minimized';
+    const isLate = this.goal.mode === 'minimized' && host.mode !== 'minimized';
     if (isLate && this.isSettling(host)) return null;
     const [width, height] = news.innerSize;
     const { outerBounds } = news;
@@ -280,7 +280,7 @@ export class WindowPlacer {
    */
   private chooseBounds(host: Host, outerBounds: Rectangle): Rectangle {
     const observedBounds = this.fromOuterBounds(outerBounds);
-    const { bounds } = this.currentGoal!;
+    const { bounds } = this.goal!;
     if (isNear(observedBounds, bounds, ROUNDING_ERROR)) return bounds;
     return this.isSettling(host) ? bounds : observedBounds;
   }
@@ -300,15 +300,14 @@ export class WindowPlacer {
     if (this.mismatchCount >= MAX_MISMATCHES) return;
     this.mismatchCount += 1;
     await delay(PAGE_RESIZE_MS * this.mismatchCount);
-    if (this.mismatchCount === MISMATCHES_OF_SLOW_PAGE && this.currentGoal?.mode !== 'hidden')
-      this.placeAgain();
+    if (this.mismatchCount === MISMATCHES_OF_SLOW_PAGE && this.goal?.mode !== 'hidden') this.placeAgain();
     await host.call('reportBounds');
   }
 
   /** Places the window again. After a crash its page may begin at a size of one pixel, and stay white. */
   private placeAgain(): void {
     this.mustBeChecked = true;
-    if (this.currentGoal) this.setGoal(this.nextGoal ?? this.currentGoal);
+    if (this.goal) this.setGoal(this.goal);
   }
 
   /** True when the frame was not known yet: the window is then placed again. */
@@ -316,7 +315,7 @@ export class WindowPlacer {
     const frame = measureFrame(outerBounds, innerSize);
     if (!this.isFrameless || isNear(frame, this.frame, ROUNDING_ERROR)) return false;
     this.frame = frame;
-    if (this.currentGoal) this.setGoal(this.currentGoal);
+    if (this.goal) this.setGoal(this.goal);
     return true;
   }
 
