@@ -49,15 +49,10 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private backgroundColor: string;
   /** Path of a picture. */
   private readonly iconPath: string;
-  private isShown: boolean;
-  /** Runs from the first `show` until the window may come into sight. */
+  /** What the client has asked for last. The pages of a new window count as visible, so that they get ready. */
+  private visibility: 'new' | 'shown' | 'hidden';
+  /** Set from the first `show` until the page has drawn something. Meanwhile the window stays out of sight. */
   private whenRevealed: Promise<void> | null = null;
-  private isRevealed: boolean;
-  /**
-   * Whether the window was hidden after it had been shown. Before it is first shown its pages count as visible, so
-   * that they get ready.
-   */
-  private isHidden = false;
   /** Settled when the window has the place that was asked for, or the middle of its screen. */
   private readonly whenSettled: Promise<void>;
   private readonly modeHistory: ModeHistory;
@@ -103,8 +98,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     });
     this.bounds = this.normalBounds;
     this.contentSize = size;
-    this.isShown = options.show ?? true;
-    this.isRevealed = owner.isHeadless;
+    this.visibility = (options.show ?? true) ? 'shown' : 'new';
     this.isResizable = options.resizable ?? true;
     this.isMovable = options.movable ?? true;
     this.title = options.title ?? PRODUCT_NAME;
@@ -115,11 +109,11 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const initialScreen = hasPlace ? undefined : screen;
     this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless, initialScreen);
     inBackground(host.then(openedHost => this.enterHost(openedHost, options)));
+    if (this.visibility === 'shown') this.beginReveal();
     // A visible window without a given place is placed later, when its screen is known, so that it doesn't jump.
-    if (hasPlace || !this.isShown) this.place();
+    if (hasPlace || this.visibility === 'new') this.place();
     this.whenSettled = this.settleOnScreen(hasPlace);
     inBackground(this.whenSettled);
-    if (this.isShown && !this.isRevealed) this.whenRevealed = this.reveal();
     this.forwardPageEvents();
     this.followFocus(this.page);
   }
@@ -153,8 +147,8 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private sendVisibility(): void {
-    inBackground(this.host.then(host => host.dialogs.setOnScreen(this.isShown)));
-    this.call('setSeen', !this.isHidden);
+    inBackground(this.host.then(host => host.dialogs.setOnScreen(this.visibility === 'shown')));
+    this.call('setSeen', this.visibility !== 'hidden');
   }
 
   private forwardPageEvents(): void {
@@ -207,7 +201,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     // The engine's window may serve another one by now.
     if (this.isDestroyed) return;
     const { normalBounds: bounds, isExpanded } = this;
-    const hiddenMode = this.isRevealed ? 'hidden' : 'unseen';
+    const hiddenMode = this.visibility === 'new' || this.whenRevealed ? 'unseen' : 'hidden';
     this.placer.setGoal({
       bounds,
       mode: this.isInSight ? this.modeHistory.current : hiddenMode,
@@ -216,10 +210,14 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private get isInSight(): boolean {
-    return this.isShown && this.isRevealed;
+    return this.visibility === 'shown' && !this.whenRevealed;
   }
 
   /** An empty window would flash: it comes into sight with its page's first picture. */
+  private beginReveal(): void {
+    if (!this.owner.isHeadless) this.whenRevealed = this.reveal();
+  }
+
   private async reveal(): Promise<void> {
     const { page } = this;
     // The code that opens a window loads its page in the same turn.
@@ -229,7 +227,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     await this.whenSettled.catch(() => {});
     const hasPicture = whenDrawn && (await within(whenDrawn, PICTURE_LIMIT_MS));
     if (!hasPicture) await within(this.whenBackgroundDrawn(), PICTURE_LIMIT_MS).catch(() => {});
-    this.isRevealed = true;
+    this.whenRevealed = null;
     this.place();
   }
 
@@ -243,12 +241,11 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   private setShown(isShown: boolean): void {
-    if (isShown === this.isShown || this.isDestroyed) return;
-    this.isShown = isShown;
-    this.isHidden = !isShown;
+    if (isShown === (this.visibility === 'shown') || this.isDestroyed) return;
+    if (this.visibility === 'new') this.beginReveal();
+    this.visibility = isShown ? 'shown' : 'hidden';
     this.sendVisibility();
-    if (isShown && !this.isRevealed) this.whenRevealed ??= this.reveal();
-    else this.place();
+    if (!this.whenRevealed) this.place();
     this.announce(isShown ? 'show' : 'hide');
   }
 
@@ -361,11 +358,11 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   isVisible(): boolean {
-    return this.isShown && !this.isDestroyed;
+    return this.visibility === 'shown' && !this.isDestroyed;
   }
 
   focus(): void {
-    if (this.isDestroyed || !this.isShown) return;
+    if (!this.isVisible()) return;
     this.owner.setFocused(this, true);
     inBackground(this.host.then(host => host.session.send('Page.bringToFront')));
   }
