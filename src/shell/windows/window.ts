@@ -10,11 +10,11 @@ import type { Picture, Point, Rectangle, Size, View, Window, WindowEvents, Windo
 import { clampPixels, clampSize, isInReach, isSameRectangle, type SizeLimits, smallerOf } from './geometry';
 import type { Host, WindowMode } from './host';
 import type { HostCalls, HostNews } from './host-page';
-import { ModeHistory } from './mode-history';
 import type { NativeWindow } from './native-window';
 import { PreventableEnd } from './preventable-end';
 import type { Seat } from './seating';
 import type { ShellView } from './view';
+import { WindowModes } from './window-modes';
 import { type ObservedWindow, WindowPlacer } from './window-placer';
 import { WindowViews } from './window-views';
 
@@ -55,7 +55,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   private whenRevealed: Promise<void> | null = null;
   /** Settled when the window has the place that was asked for, or the middle of its screen. */
   private readonly whenSettled: Promise<void>;
-  private readonly modeHistory: ModeHistory;
+  private readonly modes: WindowModes;
   private whenShowable: (() => Promise<unknown>) | undefined;
   private bounds: Rectangle;
   /** Bounds outside full screen: where the window goes back to. */
@@ -104,7 +104,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.title = options.title ?? PRODUCT_NAME;
     this.backgroundColor = options.backgroundColor ?? (options.transparent ? 'transparent' : 'white');
     this.iconPath = options.icon ?? '';
-    this.modeHistory = new ModeHistory(options.fullscreen ? 'fullscreen' : 'normal');
+    this.modes = new WindowModes(options.fullscreen ? 'fullscreen' : 'normal');
     const hasPlace = options.x !== undefined || options.y !== undefined;
     const initialScreen = hasPlace ? undefined : screen;
     this.placer = new WindowPlacer(host, options.frame === false, owner.isHeadless, initialScreen);
@@ -204,7 +204,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     const hiddenMode = this.visibility === 'new' || this.whenRevealed ? 'unseen' : 'hidden';
     this.placer.setGoal({
       bounds,
-      mode: this.isInSight ? this.modeHistory.current : hiddenMode,
+      mode: this.isInSight ? this.modes.current : hiddenMode,
       isExpanded,
     });
   }
@@ -254,23 +254,23 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     queueMicrotask(() => this.emit(event));
   }
 
-  private setMode(mode: WindowMode): void {
-    if (mode === this.modeHistory.current || this.isDestroyed) return;
-    this.enterMode(mode, true);
+  private setMode(mode: WindowMode, requester: 'client' | 'page' = 'client'): void {
+    if (mode === this.modes.current || this.isDestroyed) return;
+    this.enterMode(mode, requester);
     this.place();
     if (mode === 'normal') this.applyBoundsAtOnce(this.normalBounds);
   }
 
-  private enterMode(mode: WindowMode, isByClient: boolean): void {
+  private enterMode(mode: WindowMode, requester: 'client' | 'page'): void {
     const wasMinimized = this.isMinimized();
-    for (const event of this.modeHistory.enter(mode, isByClient)) this.announce(event);
+    for (const event of this.modes.enter(mode, requester)) this.announce(event);
     // The film that has filled the screen may have ended meanwhile.
-    if (wasMinimized && !this.stack.hasFullScreenPage) this.endPageFullScreen();
+    if (wasMinimized) this.endPageFullScreen();
   }
 
   /** Maximised or full screen, also while it is minimised. */
   private get isExpanded(): boolean {
-    return this.modeHistory.unminimized !== 'normal';
+    return this.modes.unminimized !== 'normal';
   }
 
   /** What the window's user or its system has done. */
@@ -284,13 +284,14 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
 
   private applyObserved({ mode, contentSize, bounds }: ObservedWindow): void {
     if (this.isDestroyed || !this.isInSight) return;
+    const mustFillScreen = this.isMinimized() && this.modes.unminimized === 'fullscreen';
     // The engine had to leave full screen to minimise the window, but the student gets it back as it was.
-    const hasComeBack = this.isMinimized() && mode !== 'minimized' && mode !== 'fullscreen';
-    if (hasComeBack && this.modeHistory.unminimized === 'fullscreen') {
+    if (mustFillScreen && (mode === 'normal' || mode === 'maximized')) {
       this.restore();
       return;
     }
-    this.enterMode(mode, false);
+    // Full screen that the client hasn't asked for comes from a page.
+    this.enterMode(mode, 'page');
     this.setContentSize(contentSize);
     if (mode === 'normal') this.applyNormalBounds(bounds);
     else if (mode !== 'minimized') this.updateBounds(bounds);
@@ -430,7 +431,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   isMinimized(): boolean {
-    return this.modeHistory.current === 'minimized';
+    return this.modes.current === 'minimized';
   }
 
   /** Has no effect in full screen. */
@@ -439,20 +440,20 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
   }
 
   unmaximize(): void {
-    if (this.modeHistory.current === 'maximized') this.setMode('normal');
+    if (this.modes.current === 'maximized') this.setMode('normal');
   }
 
   isMaximized(): boolean {
-    return this.modeHistory.unminimized === 'maximized';
+    return this.modes.unminimized === 'maximized';
   }
 
   restore(): void {
-    this.setMode(this.modeHistory.restoredMode);
+    this.setMode(this.modes.restoredMode);
   }
 
   setFullScreen(isFullScreen: boolean): void {
     if (isFullScreen !== this.isFullScreen())
-      this.setMode(isFullScreen ? 'fullscreen' : this.modeHistory.restoredMode);
+      this.setMode(isFullScreen ? 'fullscreen' : this.modes.restoredMode);
   }
 
   /**
@@ -461,22 +462,20 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
    */
   fillScreenFor(page: ShellPage): void {
     this.stack.onFullScreenChanged(page);
-    // When one view has left full screen, a film in another one may still fill the screen.
-    if (!this.stack.hasFullScreenPage) this.endPageFullScreen();
+    this.endPageFullScreen();
     if (!page.isFullScreen) return;
     // The page needs the keyboard, so that it receives Esc.
     if (!page.isFocused()) page.focus();
-    if (this.isFullScreen()) return;
-    this.setFullScreen(true);
-    this.modeHistory.isFullScreenByPage = true;
+    this.setMode('fullscreen', 'page');
   }
 
+  /** When one view has left full screen, a film in another one may still fill the screen. */
   private endPageFullScreen(): void {
-    if (this.modeHistory.isFullScreenByPage) this.setFullScreen(false);
+    if (this.modes.fullScreenFor === 'page' && !this.stack.hasFullScreenPage) this.setFullScreen(false);
   }
 
   isFullScreen(): boolean {
-    return this.modeHistory.current === 'fullscreen';
+    return this.modes.current === 'fullscreen';
   }
 
   // --- place and size
@@ -604,7 +603,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     if (phase === 'double-click' && this.isResizable)
       this.setMode(this.isMaximized() ? 'normal' : 'maximized');
     if (phase === 'start') this.grip = { x: x - this.bounds.x, y: y - this.bounds.y };
-    if (phase !== 'move' || !this.isMovable || this.modeHistory.current !== 'normal') return;
+    if (phase !== 'move' || !this.isMovable || this.modes.current !== 'normal') return;
     this.setBounds({ x: x - this.grip.x, y: y - this.grip.y });
   }
 

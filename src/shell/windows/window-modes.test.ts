@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { WindowMode } from './host';
-import { ModeHistory } from './mode-history';
+import { WindowModes } from './window-modes';
 
 test.each<[modes: string, events: string, previous: WindowMode, isFilledByPage: boolean]>([
   ['normal maximized', 'maximize', 'normal', false],
@@ -13,13 +13,14 @@ test.each<[modes: string, events: string, previous: WindowMode, isFilledByPage: 
   ['maximized fullscreen minimized', 'leave-full-screen minimize', 'fullscreen', true],
   ['maximized fullscreen minimized fullscreen', 'restore enter-full-screen', 'maximized', true],
   ['fullscreen minimized fullscreen', 'restore enter-full-screen', 'normal', false],
+  ['maximized minimized fullscreen', 'restore enter-full-screen', 'maximized', true],
 ])(
   'a window whose mode changes without being asked to by the client: %s',
   (modes, events, previous, isFilledByPage) => {
     const [first, ...others] = modes.split(' ') as WindowMode[];
-    const history = new ModeHistory(first!);
-    const lastEvents = others.map(mode => history.enter(mode, false)).at(-1);
-    expect([lastEvents, history.restoredMode, history.isFullScreenByPage]).toEqual([
+    const windowModes = new WindowModes(first!);
+    const lastEvents = others.map(mode => windowModes.enter(mode, 'page')).at(-1);
+    expect([lastEvents, windowModes.restoredMode, windowModes.fullScreenFor === 'page']).toEqual([
       events.split(' '),
       previous,
       isFilledByPage,
