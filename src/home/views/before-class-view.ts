@@ -49,11 +49,10 @@ export class BVInstance {
   readonly staticSize: boolean;
   /** Nobody has asked for a size. */
   private readonly fillsWindow: boolean;
-  readonly isIsolated: boolean;
   name: string;
+  /** Empty before the first load. */
   url = '';
   bounds: Rectangle;
-  isDestroyed = false;
   /** The page wants to be told before it is closed, and closes the view itself. */
   beforeCloseCallback = false;
   /** False for a code view that is parked beside the window. */
@@ -62,9 +61,7 @@ export class BVInstance {
   readonly traceID = Date.now();
   /** The last load has failed. The view is hidden then, because it has the engine's error page. */
   hasFailed = false;
-  /** A page has come, though it may still be loading. */
-  hasPage = false;
-  private hasListeners = false;
+  /** The first page is there, so the view has its size. */
   private isReady = false;
   private query: Record<string, string> = {
     os: isMac ? 'macos' : 'stuwin',
@@ -80,7 +77,6 @@ export class BVInstance {
   ) {
     const requestedPlace = bounds && typeof bounds === 'object' ? bounds : {};
     this.type = type;
-    this.isIsolated = settings.isolation ?? false;
     this.view = windows.createView(
       toPageOptions(
         { ...settings, transparent: requestedPlace.transparent ?? false },
@@ -99,6 +95,9 @@ export class BVInstance {
   }
   get page(): Page {
     return this.view.page;
+  }
+  get isDestroyed(): boolean {
+    return this.view.isDestroyed;
   }
   get currentURL(): string {
     return this.page.url;
@@ -120,6 +119,7 @@ export class BVInstance {
   /** Loads a page. The arguments that every view gets replace the caller's of the same names. */
   async loadURL(url: string, { query, search, hash }: LoadFileOptions = {}): Promise<void> {
     if (!url || this.isDestroyed) throw new Error('Cannot load URL on destroyed BVInstance');
+    const isFirstLoad = !this.url;
     this.url = url;
     this.query = {
       ...query,
@@ -127,7 +127,7 @@ export class BVInstance {
       [BV_PARENTID_FLAG]: String(this.window.page.id),
       [BV_NAME]: this.name,
     };
-    this.bindPageEvents();
+    if (isFirstLoad) this.followPage();
     try {
       await this.load(url, { query: this.query, search, hash });
     } catch (error) {
@@ -158,9 +158,7 @@ export class BVInstance {
     if (url) await this.loadURL(url);
   }
 
-  private bindPageEvents(): void {
-    if (this.hasListeners) return;
-    this.hasListeners = true;
+  private followPage(): void {
     this.view.setBounds({ x: 0, y: 0, width: 0, height: 0 });
     this.report(IStatus.BV_OPEN);
     const { page } = this;
@@ -199,7 +197,6 @@ export class BVInstance {
   }
 
   private onNavigated(): void {
-    this.hasPage = true;
     // The page that has asked for this callback is gone, so it would never close the view.
     this.beforeCloseCallback = false;
     this.report(IStatus.BV_DID_NAVIGATE, {
@@ -283,7 +280,6 @@ export class BVInstance {
 
   destroy(): void {
     if (this.isDestroyed) return;
-    this.isDestroyed = true;
     this.bounds = { x: 0, y: 0, width: 0, height: 0 };
     this.url = '';
     this.view.destroy();

@@ -43,19 +43,21 @@ export const createLostViewDetails = (view: BVInstance, errMsg = 'render-process
  * the page is there. The view is open then, too, unless the other page fails.
  */
 async function loadOrLeadOn(view: BVInstance, url: string): Promise<void> {
+  const { page } = view;
+  let hasPage = false;
+  page.once('did-navigate', () => (hasPage = true));
   try {
     await view.loadURL(url);
   } catch (error) {
     if ((error as ShellError).code !== LOAD_ABORTED) throw error;
-    const { page } = view;
     // Each further load that is replaced also stops.
-    while (!view.hasPage && !view.isDestroyed && page.isLoading) {
+    while (!hasPage && !view.isDestroyed && page.isLoading) {
       await new Promise<void>(resolve => {
         page.once('did-stop-loading', resolve);
         page.once('destroyed', resolve);
       });
     }
-    if (!view.hasPage || view.hasFailed || view.isDestroyed) throw error;
+    if (!hasPage || view.hasFailed || view.isDestroyed) throw error;
   }
 }
 
