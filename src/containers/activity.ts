@@ -40,6 +40,15 @@ export interface CancelToken {
   cancelReason: string;
 }
 
+/**
+ * The latest change that was asked of an activity. The next change, a reset and the end of the activity cancel it, also
+ * while it is tried again. It stays when its page dies or reloads.
+ */
+export interface RequestedChange extends CancelToken {
+  /** Signals that came while its package was on the way. They are meant for what it will show. */
+  waitingSignals?: unknown[];
+}
+
 type Stage =
   | { name: 'away' }
   /** Without a view the activity waits for its package, or for another try. */
@@ -76,10 +85,7 @@ export class Activity {
   bringBack: (() => void) | undefined;
 
   private stage: Stage = { name: 'away' };
-  /** Cancels the last change while it waits for its package, and its further tries. */
-  private pendingChange: CancelToken = { cancelReason: '' };
-  /** Signals that came after the pending change, and wait for it: they are meant for what it will show. */
-  private signalsForPendingChange: unknown[] | undefined;
+  private requestedChange: RequestedChange | undefined;
   private readonly packageReady = createDeferred();
   private whenPlaceFree: Promise<unknown> = Promise.resolve();
   private withRetries: WithRetries = work => work();
@@ -246,7 +252,7 @@ export class Activity {
 
   async reset(): Promise<Hooks> {
     const why = 'it was reset';
-    this.cancelPendingChange(why);
+    this.cancelRequestedChange(why);
     for (const signals of [this.missedSignals, ...this.turns.map(turn => turn.signals)]) {
       this.logDropped(signals.splice(0), why);
     }
@@ -329,7 +335,7 @@ export class Activity {
   }
 
   receiveSignal(signals: unknown[]): void {
-    const waitingSignals = this.signalsForPendingChange ?? this.turns.at(-1)?.signals;
+    const waitingSignals = this.requestedChange?.waitingSignals ?? this.turns.at(-1)?.signals;
     if (waitingSignals) {
       ContainerLog.info(`blockSignals push (${JSON.stringify(signals)})`);
       waitingSignals.push(...signals);
@@ -360,33 +366,28 @@ export class Activity {
     for (const signal of signals) logDroppedSignal(containerName, signal as Partial<ClassSignal>, why);
   }
 
-  /**
-   * Returns the token of a change, which may have to wait for its package. The next change, a reset and the end cancel it.
-   * Signals that come meanwhile wait with it.
-   */
-  expectChange(): CancelToken {
-    this.cancelPendingChange('a later change has come');
-    this.signalsForPendingChange = [];
-    return this.pendingChange;
+  /** Announces a change, which may have to wait for its package. */
+  expectChange(): RequestedChange {
+    this.cancelRequestedChange('a later change has come');
+    this.requestedChange = { cancelReason: '', waitingSignals: [] };
+    return this.requestedChange;
   }
 
-  /** The package of the change has come, and the change has begun: sends the signals that waited with it. */
-  onChangeBegun(change: CancelToken): void {
-    if (change !== this.pendingChange) return;
-    const signals = this.takeSignalsForPendingChange();
-    if (signals.length > 0) this.receiveSignal(signals);
+  /** Runs `work` when it is the turn of the change, whose package is there. The signals that have waited come next. */
+  runChange(change: RequestedChange, work: () => Promise<Hooks>): Promise<Hooks> {
+    const whenChanged = this.runInTurn(work);
+    const { waitingSignals = [] } = change;
+    change.waitingSignals = undefined;
+    if (waitingSignals.length > 0) this.receiveSignal(waitingSignals);
+    return whenChanged;
   }
 
-  private cancelPendingChange(why: string): void {
-    this.pendingChange.cancelReason ||= why;
-    this.pendingChange = { cancelReason: '' };
-    this.logDropped(this.takeSignalsForPendingChange(), why);
-  }
-
-  private takeSignalsForPendingChange(): unknown[] {
-    const signals = this.signalsForPendingChange ?? [];
-    this.signalsForPendingChange = undefined;
-    return signals;
+  private cancelRequestedChange(why: string): void {
+    const change = this.requestedChange;
+    this.requestedChange = undefined;
+    if (!change) return;
+    change.cancelReason = why;
+    this.logDropped(change.waitingSignals ?? [], why);
   }
 
   /** Cancels everything that waits for its turn, and further tries. */
@@ -398,7 +399,7 @@ export class Activity {
   /** Cancels everything that was asked of the activity until now. */
   private interrupt(why: string): void {
     this.cancelTurns(why);
-    this.cancelPendingChange(why);
+    this.cancelRequestedChange(why);
     this.packageReady.reject(new ActivityOverError(why));
     this.view?.cancelHook(new ActivityOverError(why));
   }

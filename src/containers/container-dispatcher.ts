@@ -141,18 +141,15 @@ export class ContainerDispatcher {
     const { activity, signalType } = config;
     if (!activity) return logDroppedSignal('ContainerDispatcher', signal, 'no container has its number');
     const isChange = signalType === ContainerSignalType.Update;
-    if (isChange) config.changeToken = activity.expectChange();
-    const cancelToken = config.changeToken ?? activity.cancelToken;
+    if (isChange) config.change = activity.expectChange();
+    const cancelToken = config.change ?? activity.cancelToken;
     const logFailure = (error: unknown) =>
       ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
     let whenConsumed: Promise<void> | undefined;
     const consumeUnlessCancelled = () => {
       if (opensOrChanges(signalType) && cancelToken.cancelReason)
         activity.logDropped([signal], cancelToken.cancelReason);
-      else {
-        whenConsumed = this.consumeSignal(config).catch(logFailure);
-        activity.onChangeBegun(cancelToken);
-      }
+      else whenConsumed = this.consumeSignal(config).catch(logFailure);
     };
     const mayGoOn = await executeHook(this.hooks.beforeSignalHandled, config, consumeUnlessCancelled).catch(
       error => {
@@ -204,11 +201,7 @@ export class ContainerDispatcher {
       signalType: command,
       signal: {},
     });
-    if (command === ContainerSignalType.Update && config.activity) {
-      // The next change ends the tries of this one.
-      config.changeToken = config.activity.expectChange();
-      config.activity.onChangeBegun(config.changeToken);
-    }
+    if (command === ContainerSignalType.Update) config.change = config.activity?.expectChange();
     const result = await this.consume(config, 'handleCommandConsume', activity => {
       ContainerSignalManagerLog.info('_dispatchCommandToContainer', JSON.stringify(data));
       return this.operate(config, activity, createCommandDelivery(config));
@@ -267,7 +260,7 @@ export class ContainerDispatcher {
       case ContainerSignalType.Bootstrap:
         return activity.open(toStartParams(delivery.start), withRetries);
       case ContainerSignalType.Update:
-        return activity.runInTurn(() =>
+        return activity.runChange(config.change!, () =>
           withRetries(() => activity.change(Hooks.UPDATE, delivery.update, toStartParams(delivery.start))),
         );
       default:
@@ -294,7 +287,7 @@ export class ContainerDispatcher {
         // is no `await` in between.
         if (!(error instanceof ContainerTaskError) || cancelToken.cancelReason) throw error;
         // The page stays, so the later change can begin.
-        if (config.changeToken?.cancelReason && !activity.needsPage) throw error;
+        if (config.change?.cancelReason && !activity.needsPage) throw error;
         attempt = this.prepareNextAttempt(config, activity, error) ?? work;
       }
     }
@@ -336,7 +329,7 @@ export class ContainerDispatcher {
     if (isHopeless) return activity.end('its page dies again and again');
     config.retryCount = 0;
     // The change that has opened the page is over, so later ones no longer end its tries.
-    config.changeToken = undefined;
+    config.change = undefined;
     await activity.reopen(work => this.runWithRetries(config, activity, work));
     config.reopenedAt = Date.now();
   }

@@ -1,5 +1,5 @@
 import type { ClassSignal, ContainerSignalType } from '../vocabulary';
-import type { Activity, CancelToken } from './activity';
+import type { Activity, RequestedChange } from './activity';
 import type { Container } from './container';
 import type { ContainerConfig } from './container-config';
 
@@ -16,8 +16,8 @@ export interface SignalConsumeConfig {
   consumeResult?: boolean;
   /** The activity that it came for. */
   activity?: Activity;
-  /** Cancelled when a later change has come. */
-  changeToken?: CancelToken;
+  /** The change of the activity that it asks for. */
+  change?: RequestedChange;
   /** How often its page was tried again. */
   retryCount?: number;
   reopenedAt?: number;
