@@ -13,6 +13,7 @@
  * another start gives a page that is "ending" a moment to finish. Work that waits for an activity (for its package, its
  * page or a retry) is cancelled when the activity ends, so that it can't reach the next activity.
  */
+import { inBackground } from '../base/log/background';
 import { logDroppedSignal } from '../base/log/dropped-signals';
 import { ContainerLog } from '../base/log/logger';
 import { createDeferred, type Deferred } from '../base/tools/deferred';
@@ -28,6 +29,11 @@ import { ActivityOverError, ContainerTaskError, LentView, type Placement } from 
  * than the time in which a page that hangs is found.
  */
 const DESTROY_LIMIT_MS = 2500;
+/**
+ * An activity that was reopened ends if it loses its page again within this time. The time is long because a hang is
+ * noticed late.
+ */
+const MIN_LIFE_MS = 40_000;
 
 type Params = Record<string, unknown>;
 
@@ -69,6 +75,13 @@ const STAGE_DURING_HOOK = {
 /** Repeats work that fails, as often as the activity's owner allows. */
 type WithRetries = (work: () => Promise<Hooks>) => Promise<Hooks>;
 
+/** What the owner does when the page of an open activity reloads or dies. */
+export interface Restorer {
+  readonly withRetries: WithRetries;
+  /** The activity gets another page when its page dies, or hangs, while it has nothing to do. */
+  readonly reopens: boolean;
+}
+
 /** A piece of work that the page is doing or has yet to do, and the signals that came after it and wait for its end. */
 interface Turn {
   signals: unknown[];
@@ -81,14 +94,13 @@ export class Activity {
   /** Cancelled and replaced when the activity is closed, reset or ended. */
   cancelToken: CancelToken = { cancelReason: '' };
   whenOpen: Promise<Hooks> | undefined;
-  /** Brings the activity back after its page has died or hung while it had nothing to do. */
-  bringBack: (() => void) | undefined;
 
   private stage: Stage = { name: 'away' };
   private requestedChange: RequestedChange | undefined;
   private readonly packageReady = createDeferred();
   private whenPlaceFree: Promise<unknown> = Promise.resolve();
-  private withRetries: WithRetries = work => work();
+  private startWithRetries: WithRetries = work => work();
+  private reopenedAt = 0;
   private readonly turns: Turn[] = [];
   /** A page that replaces the current one gets the last change again, and the signals since then. */
   private lastChange: { hook: Hooks; params?: Params } | undefined;
@@ -98,7 +110,10 @@ export class Activity {
   /** The page has gone while a reset had left it nothing to show. The next update opens another. */
   private opensAtUpdate = false;
 
-  constructor(private readonly container: Container) {}
+  constructor(
+    private readonly container: Container,
+    private readonly restorer: Restorer = { withRetries: work => work(), reopens: false },
+  ) {}
 
   get view(): LentView | undefined {
     return 'view' in this.stage ? this.stage.view : undefined;
@@ -130,7 +145,7 @@ export class Activity {
     this.whenPlaceFree = whenPlaceFree;
     this.enter({ name: 'starting' });
     this.runInTurn(() => Promise.all([this.packageReady.promise, whenPlaceFree])).catch(() => {});
-    this.whenOpen = this.runInTurn(() => this.withRetries(() => this.loadPage()));
+    this.whenOpen = this.runInTurn(() => this.startWithRetries(() => this.loadPage()));
     this.whenOpen.catch(() => {});
   }
 
@@ -143,16 +158,23 @@ export class Activity {
   }
 
   /** The package is there, so the page may load. */
-  open(startParams: StartParams, withRetries = this.withRetries): Promise<Hooks> {
+  open(startParams: StartParams, withRetries = this.startWithRetries): Promise<Hooks> {
     ContainerLog.info('容器启动: params ', JSON.stringify(startParams.params));
     this.startParams = startParams;
-    this.withRetries = withRetries;
+    this.startWithRetries = withRetries;
     this.packageReady.resolve();
     return this.whenOpen!;
   }
 
-  reopen(withRetries: WithRetries): Promise<Hooks> {
-    return this.runInTurn(() => withRetries(() => this.loadPage()));
+  /** Opens another page in place of one that has died while it had nothing to do. */
+  private async reopen(): Promise<void> {
+    if (Date.now() - this.reopenedAt < MIN_LIFE_MS) return this.end('its page dies again and again');
+    await this.restore(() => this.loadPage());
+    this.reopenedAt = Date.now();
+  }
+
+  private restore(work: () => Promise<Hooks>): Promise<Hooks> {
+    return this.runInTurn(() => this.restorer.withRetries(work));
   }
 
   /** Loads a new page and restores the state of the last one in it. */
@@ -163,11 +185,10 @@ export class Activity {
     const limitMs = (this.container.isSlow ? 2 : 1) * CONTAINER_TIMEOUT_TIME;
     const view = new LentView(this.container.config, limitMs, {
       onLost: why => this.losePage(why),
-      // Without `bringBack` no other page would come, and the last picture of the hung page is better than none.
-      onHang: why => this.bringBack && this.turns.length === 0 && this.losePage(why),
+      // If no other page would come, the last picture of the hung page is better than none.
+      onHang: why => this.restorer.reopens && this.turns.length === 0 && this.losePage(why),
       onTakenAway: () => this.loseView('its view was taken away'),
-      onReload: () =>
-        this.turns.length > 0 ? restoreState() : this.runInTurn(() => this.withRetries(restoreState)),
+      onReload: () => (this.turns.length > 0 ? restoreState() : this.restore(restoreState)),
     });
     this.enter({ name: 'starting', view });
     await this.carryOut(Hooks.LOAD, () => view.load(this.startParams));
@@ -193,7 +214,7 @@ export class Activity {
     view?.end(new Error(why));
     if (this.turns.length > 0) return;
     if (this.lastChange?.hook === Hooks.RESET) this.leave('it showed nothing');
-    else if (this.bringBack) this.bringBack();
+    else if (this.restorer.reopens) inBackground('return of an activity', this.reopen());
     else this.end('its page has died');
   }
 

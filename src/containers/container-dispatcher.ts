@@ -25,15 +25,10 @@ import { type DispatchHook, executeHook } from './container-helpers';
 import type { ContainerRegister } from './container-register';
 import { createCommandDelivery, createSignalDelivery, type Delivery } from './delivery';
 import { ContainerTaskError } from './lent-view';
-import type { ClassSignal, SignalConsumeConfig } from './signals';
+import type { ClassSignal, Consumption, SignalConsumeConfig } from './signals';
 
 /** The rest of a batch waits no longer for a slow page. */
 const SLOW_PAGE_LIMIT_MS = 2000;
-/**
- * An activity that was brought back ends if it loses its page again within this time. The time is long because a hang is
- * noticed late.
- */
-const MIN_LIFE_MS = 40_000;
 
 export interface ContainerHooks {
   beforeSignalHandled?: DispatchHook;
@@ -59,6 +54,7 @@ export interface DispatcherOptions {
 
 const opensOrChanges = (type: ContainerSignalType | undefined) =>
   type === ContainerSignalType.Bootstrap || type === ContainerSignalType.Update;
+const isCourse = (containerName: string | undefined) => containerName === ContainerName.courseContainer;
 const typeText = (type: ContainerSignalType | undefined) => ContainerSignalTypeText[type ?? -1];
 const describe = ({ signal, signalType, conf }: SignalConsumeConfig) =>
   `sig_no=${signal.sig_no} type=${typeText(signalType)} container=${conf?.containerName}`;
@@ -135,50 +131,61 @@ export class ContainerDispatcher {
     return this.whenLastBatchSent;
   }
 
-  /** Binds the signal to the current activity before it waits for its package, so that it can't reach a later one. */
   private async handleSignal(signal: ClassSignal): Promise<void> {
-    const config = this.bindToActivity(this.register.queryConfigBySignalNo(signal));
-    const { activity, signalType } = config;
-    if (!activity) return logDroppedSignal('ContainerDispatcher', signal, 'no container has its number');
-    const isChange = signalType === ContainerSignalType.Update;
-    if (isChange) config.change = activity.expectChange();
-    const cancelToken = config.change ?? activity.cancelToken;
+    const request = { ...this.register.queryConfigBySignalNo(signal), consumeId: this.ids.getNewId() };
+    const consumption = this.bindToActivity(request);
+    if (!consumption) return logDroppedSignal('ContainerDispatcher', signal, 'no container has its number');
+    const { activity, change } = consumption;
+    const cancelToken = change ?? activity.cancelToken;
     const logFailure = (error: unknown) =>
-      ContainerSetupLog.error(`dispatch ${describe(config)} error=`, error);
+      ContainerSetupLog.error(`dispatch ${describe(request)} error=`, error);
     let whenConsumed: Promise<void> | undefined;
     const consumeUnlessCancelled = () => {
-      if (opensOrChanges(signalType) && cancelToken.cancelReason)
+      if (opensOrChanges(request.signalType) && cancelToken.cancelReason)
         activity.logDropped([signal], cancelToken.cancelReason);
-      else whenConsumed = this.consumeSignal(config).catch(logFailure);
+      else whenConsumed = this.consumeSignal(consumption).catch(logFailure);
     };
-    const mayGoOn = await executeHook(this.hooks.beforeSignalHandled, config, consumeUnlessCancelled).catch(
+    const mayGoOn = await executeHook(this.hooks.beforeSignalHandled, request, consumeUnlessCancelled).catch(
       error => {
         logFailure(error);
         activity.logDropped([signal], messageOf(error));
       },
     );
     if (!mayGoOn) {
-      ContainerSetupLog.error(`dispatch before 发往容器信令（容器管理）: ${describe(config)} can not next`);
+      ContainerSetupLog.error(`dispatch before 发往容器信令（容器管理）: ${describe(request)} can not next`);
     }
     await whenConsumed;
   }
 
-  private bindToActivity(config: SignalConsumeConfig): SignalConsumeConfig {
-    const { container, signalType } = config;
-    const activity = signalType === ContainerSignalType.Bootstrap ? container?.begin() : container?.activity;
-    return { ...config, consumeId: this.ids.getNewId(), activity };
+  /** Binds a request to the current activity before it waits for its package, so that it can't reach a later one. */
+  private bindToActivity(request: SignalConsumeConfig): Consumption | undefined {
+    const { container, signalType } = request;
+    if (!container) return undefined;
+    const isStart = signalType === ContainerSignalType.Bootstrap;
+    const activity = isStart ? this.beginActivity(request, container) : container.activity;
+    const change = signalType === ContainerSignalType.Update ? activity.expectChange() : undefined;
+    return { request, activity, change, retryCount: 0 };
   }
 
-  private async consumeSignal(config: SignalConsumeConfig): Promise<void> {
-    ContainerSetupLog.info(`发往容器信令（容器管理）: ${describe(config)}`);
-    config.consumeResult = await this.consume(config, 'handleSignalConsume', async activity => {
-      this.trace(config.signal, SignLogCode.ContainerInitSign);
-      await this.operate(config, activity, createSignalDelivery(config)).finally(() =>
-        this.trace(config.signal, SignLogCode.ContainerLoadSign),
+  private beginActivity(start: SignalConsumeConfig, container: Container): Activity {
+    const activity: Activity = container.begin({
+      withRetries: work => this.restore({ request: start, activity, retryCount: 0 }, work),
+      reopens: Boolean(this.options.reopensActivities) && !isCourse(container.containerName),
+    });
+    return activity;
+  }
+
+  private async consumeSignal(consumption: Consumption): Promise<void> {
+    const { request } = consumption;
+    ContainerSetupLog.info(`发往容器信令（容器管理）: ${describe(request)}`);
+    const consumeResult = await this.consume(consumption, 'handleSignalConsume', async () => {
+      this.trace(request.signal, SignLogCode.ContainerInitSign);
+      await this.operate(consumption, createSignalDelivery(request)).finally(() =>
+        this.trace(request.signal, SignLogCode.ContainerLoadSign),
       );
     });
-    await executeHook(this.hooks.afterSignalHandled, config);
-    this.count(config);
+    await executeHook(this.hooks.afterSignalHandled, { ...request, consumeResult });
+    this.count({ ...request, consumeResult }, consumption.retryCount);
   }
 
   private trace(signal: Partial<ClassSignal>, step: SignLogCode): void {
@@ -193,40 +200,42 @@ export class ContainerDispatcher {
   ): Promise<boolean> {
     const label = `发往容器命令（容器管理）:command=${typeText(command)} name=${containerName}`;
     ContainerSetupLog.info(label);
-    const config = this.bindToActivity({
+    const request = {
       container: this.register.queryContainerByName(containerName),
       conf: this.register.queryContainerRegisterConfig(containerName),
+      consumeId: this.ids.getNewId(),
       commandData: data,
       command,
       signalType: command,
       signal: {},
-    });
-    if (command === ContainerSignalType.Update) config.change = config.activity?.expectChange();
-    const result = await this.consume(config, 'handleCommandConsume', activity => {
+    };
+    const consumption = this.bindToActivity(request);
+    const consumeResult = await this.consume(consumption, 'handleCommandConsume', activeConsumption => {
       ContainerSignalManagerLog.info('_dispatchCommandToContainer', JSON.stringify(data));
-      return this.operate(config, activity, createCommandDelivery(config));
+      return this.operate(activeConsumption, createCommandDelivery(request));
     });
-    config.consumeResult = result;
-    this.count(config);
-    ContainerSetupLog.info(`${label} 单次调度完成！ consumeResult=${result}`);
-    return result;
+    this.count({ ...request, consumeResult }, consumption?.retryCount);
+    ContainerSetupLog.info(`${label} 单次调度完成！ consumeResult=${consumeResult}`);
+    return consumeResult;
   }
 
   // --- both
 
-  /** Resolves to whether the container has carried out the signal or command, after all retries. */
+  /** Resolves to whether the activity has carried out the request, after all retries. */
   private async consume(
-    { consumeId, activity, signal, signalType }: SignalConsumeConfig,
+    consumption: Consumption | undefined,
     label: string,
-    send: (activity: Activity) => Promise<unknown>,
+    send: (consumption: Consumption) => Promise<unknown>,
   ): Promise<boolean> {
-    if (!activity) {
+    if (!consumption) {
       ContainerSetupLog.error(`${label} not match`);
       return false;
     }
+    const { activity, request } = consumption;
+    const { consumeId, signal, signalType } = request;
     const logPrefix = `${label} finally done! consumeId=${consumeId} type=${typeText(signalType)}`;
     try {
-      await send(activity);
+      await send(consumption);
       ContainerSetupLog.info(`${logPrefix} result=true`);
       return true;
     } catch (error) {
@@ -237,19 +246,10 @@ export class ContainerDispatcher {
   }
 
   /** Does what the kind of signal asks for; rejects when the page fails. */
-  private async operate(
-    config: SignalConsumeConfig,
-    activity: Activity,
-    delivery: Delivery,
-  ): Promise<unknown> {
-    const { container, signalType } = config;
-    const withRetries = (work: () => Promise<Hooks>) => this.runWithRetries(config, activity, work);
-    const isCourse = container?.containerName === ContainerName.courseContainer;
-    if (this.options.reopensActivities && opensOrChanges(signalType) && !isCourse) {
-      activity.bringBack ??= () =>
-        inBackground('return of an activity', this.reopenActivity(config, activity));
-    }
-    switch (signalType) {
+  private async operate(consumption: Consumption, delivery: Delivery): Promise<unknown> {
+    const { activity, change, request } = consumption;
+    const withRetries = (work: () => Promise<Hooks>) => this.runWithRetries(consumption, work);
+    switch (request.signalType) {
       case ContainerSignalType.Normal:
         ContainerSignalManagerLog.info('receiveSignal', JSON.stringify(delivery.signal));
         return activity.receiveSignal([delivery.signal]);
@@ -260,53 +260,45 @@ export class ContainerDispatcher {
       case ContainerSignalType.Bootstrap:
         return activity.open(toStartParams(delivery.start), withRetries);
       case ContainerSignalType.Update:
-        return activity.runChange(config.change!, () =>
+        return activity.runChange(change!, () =>
           withRetries(() => activity.change(Hooks.UPDATE, delivery.update, toStartParams(delivery.start))),
         );
       default:
-        throw new Error(`nobody knows signals of type ${signalType}`);
+        throw new Error(`nobody knows signals of type ${request.signalType}`);
     }
   }
 
   /** Repeats `work` while the page fails and retries are left. */
-  private async runWithRetries(
-    config: SignalConsumeConfig,
-    activity: Activity,
-    work: () => Promise<Hooks>,
-  ): Promise<Hooks> {
-    const { cancelToken, view } = activity;
+  private async runWithRetries(consumption: Consumption, work: () => Promise<Hooks>): Promise<Hooks> {
+    const { activity, change } = consumption;
+    const { cancelToken } = activity;
     for (let attempt = work; ; ) {
       try {
-        const finishedHook = await attempt();
-        const isHandled = config.consumeResult !== undefined;
-        // The room's page puts each view in its place. So it must hear of a view that replaces one which it has placed.
-        if (isHandled && activity.view !== view) await executeHook(this.hooks.afterSignalHandled, config);
-        return finishedHook;
+        return await attempt();
       } catch (error) {
         // An activity that has ended is not retried. It can't end between this check and the next attempt, because there
         // is no `await` in between.
         if (!(error instanceof ContainerTaskError) || cancelToken.cancelReason) throw error;
         // The page stays, so the later change can begin.
-        if (config.change?.cancelReason && !activity.needsPage) throw error;
-        attempt = this.prepareNextAttempt(config, activity, error) ?? work;
+        if (change?.cancelReason && !activity.needsPage) throw error;
+        attempt = this.prepareNextAttempt(consumption, error) ?? work;
       }
     }
   }
 
   /** Returns the next attempt, or undefined to repeat the same work. Reports and throws the failure when none is left. */
-  private prepareNextAttempt(config: SignalConsumeConfig, activity: Activity, failure: ContainerTaskError) {
+  private prepareNextAttempt(consumption: Consumption, failure: ContainerTaskError) {
     const { name, task, message } = failure;
-    const { retryCount = 0, consumeId } = config;
-    if (retryCount >= (this.options.retries ?? 0)) {
+    const { activity, request } = consumption;
+    if (consumption.retryCount >= (this.options.retries ?? 0)) {
       ContainerSetupLog.error(`handleConsumeError：name=${name},task=${task} 重试次数超过最大值，不再重试`);
       inBackground('errorSignalHandled', executeHook(this.hooks.errorSignalHandled, failure));
       throw failure;
     }
-    ContainerSetupLog.info(`_handleContainerError ${consumeId}, ${message}`);
-    config.retryCount = retryCount + 1;
-    const isCourse = name === ContainerName.courseContainer;
-    if (isCourse && (this.options.restartsCourse || !activity.view))
-      return () => this.restartCourse(activity, retryCount + 1);
+    ContainerSetupLog.info(`_handleContainerError ${request.consumeId}, ${message}`);
+    const retryCount = ++consumption.retryCount;
+    if (isCourse(name) && (this.options.restartsCourse || !activity.view))
+      return () => this.restartCourse(activity, retryCount);
     return activity.needsPage ? () => activity.loadPage() : undefined;
   }
 
@@ -324,18 +316,20 @@ export class ContainerDispatcher {
     return whenRestarted;
   }
 
-  private async reopenActivity(config: SignalConsumeConfig, activity: Activity): Promise<void> {
-    const isHopeless = Date.now() - (config.reopenedAt ?? 0) < MIN_LIFE_MS;
-    if (isHopeless) return activity.end('its page dies again and again');
-    config.retryCount = 0;
-    // The change that has opened the page is over, so later ones no longer end its tries.
-    config.change = undefined;
-    await activity.reopen(work => this.runWithRetries(config, activity, work));
-    config.reopenedAt = Date.now();
+  private async restore(consumption: Consumption, work: () => Promise<Hooks>): Promise<Hooks> {
+    const { activity, request } = consumption;
+    const { view } = activity;
+    const finishedHook = await this.runWithRetries(consumption, work);
+    // The room's page puts each view in its place. So it must hear of a view that replaces one which it has placed.
+    if (activity.view !== view)
+      await executeHook(this.hooks.afterSignalHandled, { ...request, consumeResult: true });
+    return finishedHook;
   }
 
-  private count(config: SignalConsumeConfig): void {
-    const { consumeId = '', consumeResult, signalType, conf, retryCount = 0 } = config;
+  private count(
+    { consumeId = '', consumeResult, signalType, conf }: SignalConsumeConfig,
+    retryCount = 0,
+  ): void {
     ContainerSetupLog.debug(
       retryCount > 0
         ? `_countDispatchTask: ${consumeId} retry_count=${retryCount} result=${consumeResult}`

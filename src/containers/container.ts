@@ -2,7 +2,7 @@ import { createDeferred } from '../base/tools/deferred';
 import type { Page } from '../shell/types';
 import { ContainerState, ContainerType, Hooks } from '../vocabulary';
 import type { HookReport } from '../vocabulary/contracts/second-generation';
-import { Activity, type StartParams } from './activity';
+import { Activity, type Restorer, type StartParams } from './activity';
 import type { ContainerConfig } from './container-config';
 
 type StateHandler = (container: Container) => void;
@@ -52,10 +52,10 @@ export class Container {
   // --- starting
 
   /** Begins the next activity, and ends the one that was there. */
-  begin(): Activity {
+  begin(restorer?: Restorer): Activity {
     if (this.activity.view) this.previousActivity = this.activity;
     const whenPlaceFree = this.activity.giveWay();
-    this.activity = new Activity(this);
+    this.activity = new Activity(this, restorer);
     this.activity.begin(whenPlaceFree);
     return this.activity;
   }

@@ -5,22 +5,25 @@ import type { ContainerConfig } from './container-config';
 
 export type { ClassSignal };
 
-/** One signal or command on its way to a container. */
+/** A request: one signal or command for a container. */
 export interface SignalConsumeConfig {
-  container?: Container;
-  conf?: ContainerConfig;
-  signalType?: ContainerSignalType;
+  readonly container?: Container;
+  readonly conf?: ContainerConfig;
+  readonly signalType?: ContainerSignalType;
   /** Empty for commands and permanent starts. */
-  signal: Partial<ClassSignal>;
-  consumeId?: string;
-  consumeResult?: boolean;
-  /** The activity that it came for. */
-  activity?: Activity;
-  /** The change of the activity that it asks for. */
-  change?: RequestedChange;
-  /** How often its page was tried again. */
-  retryCount?: number;
-  reopenedAt?: number;
-  command?: ContainerSignalType;
-  commandData?: Record<string, unknown>;
+  readonly signal: Partial<ClassSignal>;
+  readonly consumeId?: string;
+  /** Whether the container has carried it out: only in the copy that `afterSignalHandled` gets. */
+  readonly consumeResult?: boolean;
+  readonly command?: ContainerSignalType;
+  readonly commandData?: Record<string, unknown>;
+}
+
+/** The tries to carry out one request. What restores a page later has tries of its own. */
+export interface Consumption {
+  readonly request: SignalConsumeConfig;
+  readonly activity: Activity;
+  /** The change that the request asks for. */
+  readonly change?: RequestedChange;
+  retryCount: number;
 }

@@ -188,7 +188,7 @@ export class ZozodAdContainerBiz {
   }
 
   private readonly beforeSignal = async (task: SignalConsumeConfig, next: () => void): Promise<void> => {
-    const { conf, activity, signal, signalType } = task;
+    const { conf, container, signal, signalType } = task;
     if (!conf || signalType === undefined) return;
     const { containerName: name, rootPath } = conf;
     const detail = this.lecture.isLIVE ? `sig_id=${signal.sig_id}` : '';
@@ -207,7 +207,7 @@ export class ZozodAdContainerBiz {
       return next();
     }
     // The signal can still go on, if the package comes at a second attempt.
-    activity?.logDropped([signal], 'its package has not come');
+    container?.activity.logDropped([signal], 'its package has not come');
     this.heldCallbacks.set(tid, [...(this.heldCallbacks.get(tid) ?? []), next]);
   };
 

@@ -462,6 +462,22 @@ const troubles: [what: string, happens: (lesson: Lesson) => Promise<number>][] =
     },
   ],
   [
+    'the page of a question dies three times while it starts, and once more when the child reloads it',
+    async lesson => {
+      lesson.stepMs = 500;
+      lesson.ask();
+      for (let n = 0; n < 3; n++) {
+        await passTime(200);
+        lesson.crash();
+      }
+      await passTime(2000);
+      lesson.reload();
+      await passTime(200);
+      lesson.crash();
+      return 2000;
+    },
+  ],
+  [
     'the page of a solved question dies',
     async lesson => {
       lesson.ask();
