@@ -102,9 +102,8 @@ export class Activity {
   private startWithRetries: WithRetries = work => work();
   private reopenedAt = 0;
   private readonly turns: Turn[] = [];
-  /** A page that replaces the current one gets the last change again, and the signals since then. */
-  private lastChange: { hook: Hooks; params?: Params } | undefined;
-  private signalsSinceChange: unknown[] = [];
+  /** The last change that the page was told, and the signals since then. A page that replaces it gets them again. */
+  private lastChange: { hook?: Hooks; params?: Params; signals: unknown[] } = { signals: [] };
   /** Signals for a page that pauses. */
   private readonly missedSignals: unknown[] = [];
   /** The page has gone while a reset had left it nothing to show. The next update opens another. */
@@ -196,10 +195,10 @@ export class Activity {
   }
 
   private async restoreState(): Promise<Hooks> {
-    const { lastChange, signalsSinceChange } = this;
+    const { lastChange } = this;
     await this.trigger(Hooks.BOOTSTRAP, this.startParams.params ?? {});
-    if (lastChange) await this.trigger(lastChange.hook, lastChange.params);
-    if (signalsSinceChange.length > 0) this.view?.sendSignals(signalsSinceChange);
+    if (lastChange.hook) await this.trigger(lastChange.hook, lastChange.params);
+    if (lastChange.signals.length > 0) this.view?.sendSignals(lastChange.signals);
     return Hooks.BOOTSTRAP;
   }
 
@@ -213,7 +212,7 @@ export class Activity {
     this.enter({ name: 'starting' }, ContainerState.NONE, why);
     view?.end(new Error(why));
     if (this.turns.length > 0) return;
-    if (this.lastChange?.hook === Hooks.RESET) this.leave('it showed nothing');
+    if (this.lastChange.hook === Hooks.RESET) this.leave('it showed nothing');
     else if (this.restorer.reopens) inBackground('return of an activity', this.reopen());
     else this.end('its page has died');
   }
@@ -249,7 +248,7 @@ export class Activity {
 
   private leave(why: string, state: ContainerState = ContainerState.NONE): void {
     const { view } = this;
-    const isReset = this.lastChange?.hook === Hooks.RESET && !this.isPermanent;
+    const isReset = this.lastChange.hook === Hooks.RESET && !this.isPermanent;
     this.opensAtUpdate = isReset && state !== ContainerState.DESTROYED;
     this.logDropped(this.missedSignals.splice(0), why);
     this.enter({ name: 'away' }, state, why);
@@ -263,8 +262,7 @@ export class Activity {
    * page that an update opens after a reset.
    */
   change(hook: 'UPDATE' | 'RESET', params?: Params, startParams?: StartParams): Promise<Hooks> {
-    this.lastChange = { hook, params };
-    this.signalsSinceChange = [];
+    this.lastChange = { hook, params, signals: [] };
     if (!this.opensAtUpdate || !startParams) return this.trigger(hook, params);
     this.opensAtUpdate = false;
     this.startParams = startParams;
@@ -282,7 +280,7 @@ export class Activity {
       if (name === 'ending') return this.close().then(() => Hooks.RESET);
       if (name === 'starting') {
         // The page isn't open, so it has no first state to go back to.
-        this.lastChange = { hook: Hooks.RESET };
+        this.lastChange = { hook: Hooks.RESET, signals: [] };
         this.end(why);
         return Hooks.RESET;
       }
@@ -298,7 +296,7 @@ export class Activity {
   private async resetPage(why: string): Promise<Hooks> {
     const wasClosed = !this.whenOpen || this.state === ContainerState.DESTROYED;
     if (this.view || this.isPermanent || wasClosed) return this.change(Hooks.RESET);
-    this.lastChange = { hook: Hooks.RESET };
+    this.lastChange = { hook: Hooks.RESET, signals: [] };
     this.leave(why);
     return Hooks.RESET;
   }
@@ -368,7 +366,7 @@ export class Activity {
     if (!this.view) this.logDropped(signals, 'nothing is open');
     else if (this.state === ContainerState.INACTIVE) this.missedSignals.push(...signals);
     else {
-      this.signalsSinceChange.push(...signals);
+      this.lastChange.signals.push(...signals);
       this.view.sendSignals(signals);
     }
   }
