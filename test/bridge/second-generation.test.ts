@@ -1,5 +1,4 @@
 /** The host object of classroom pages in a real window with real views. */
-import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { peer as bridgePeer } from '../../service/peers/bridge';
 import { peer as reportsPeer } from '../../service/peers/monitoring';
@@ -7,9 +6,8 @@ import { Service } from '../../service/server';
 import type { MainWindow } from '../../src/classroom';
 import type { Page } from '../../src/shell/types';
 import { bundleBridge } from '../support/bridge-bundles';
+import { BUILT_CLIENT } from '../support/built-client';
 import { prepareShell } from '../support/client-shell';
-
-const CHILDREN_FOLDER = fileURLToPath(new URL('../../build/app/child', import.meta.url));
 
 let service: Service;
 let shell: Awaited<ReturnType<typeof prepareShell>>;
@@ -29,7 +27,7 @@ beforeAll(async () => {
       ...Object.fromEntries(
         ['monitoring', 'downloads'].map(name => [
           `child/${name}.js`,
-          `import ${JSON.stringify(`${CHILDREN_FOLDER}/${name}.js`)};`,
+          `import ${JSON.stringify(`${BUILT_CLIENT}/child/${name}.js`)};`,
         ]),
       ),
     },
