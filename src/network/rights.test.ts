@@ -101,12 +101,7 @@ test("only courseware gets no cookies of other companies' sites by the client's 
   ]);
 });
 
-test('a view that has shown courseware, or was opened by it, has no more rights than courseware', () => {
-  const ownView = openPage(PACKAGE, 'view');
-  mayCall({ action: 'calling' }, 'call', ownView);
-  Object.assign(ownView.page, { url: SHIPPED });
-  expect(roleOf(ownView.page)).toBe('courseware');
-
+test('a view that courseware has opened has no more rights than courseware', () => {
   const { page } = openPage(SHIPPED, 'view');
   const end = vi.fn();
   const opener = openPage(PACKAGE, 'view');

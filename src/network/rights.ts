@@ -119,6 +119,14 @@ export function noteShownAddress(page: Page, address: string): void {
 }
 
 /**
+ * Notes the view of courseware that calls. Courseware can navigate its view to any page, with an address of its choice. So
+ * whatever the view shows later has no more rights than courseware.
+ */
+export function noteCaller(sender: Sender): void {
+  if (sender.page.kind === 'view' && roleOf(sender) === 'courseware') coursewareViews.add(sender.page);
+}
+
+/**
  * The sender's role. It depends on the addresses that the engine shows, and in which frame, never on what a page says.
  */
 export function roleOf(sender: Sender | Page): Role {
@@ -165,8 +173,6 @@ export function mayCall(
   args: readonly unknown[] = [],
 ): boolean {
   const role = roleOf(sender);
-  // From now on courseware may navigate this view to any page, with an address of its choice.
-  if (role === 'courseware' && sender.page.kind === 'view') coursewareViews.add(sender.page);
   return (
     isGranted(role, 'asks', action, call, sender) &&
     (Object.keys(targets) as Right[])

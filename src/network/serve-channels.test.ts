@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import {
-  type FakePage,
+  FakePage,
   fakeShell,
   requestFromPage,
   requestSyncFromPage,
@@ -60,4 +60,13 @@ test('a channel answers only pages that may use it, and seems not to exist for a
 
   stop();
   expect((await reachChannels(OWN))[0]).toBe(refusalOf('add'));
+});
+
+test('a view from which courseware has called has no more rights than courseware from then on', async () => {
+  serve(fakeShell.messages, { test_start: table.test_start }, { test_start: () => 'started' });
+  const view = new FakePage('view', {});
+  for (const url of ['qelliveprotocol://c/courseware/index.html', SERVICE]) {
+    view.url = url;
+    await expect(requestFromPage(view, 'test_start')).rejects.toThrow('nobody answers');
+  }
 });

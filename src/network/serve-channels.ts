@@ -2,7 +2,7 @@
 import { inBackground } from '../base/log/background';
 import type { MessageEvent, Messages, Unsubscribe } from '../shell/types';
 import type { Channel, Channels } from '../vocabulary/contracts/channel';
-import { mayCall } from './rights';
+import { mayCall, noteCaller } from './rights';
 
 /** The method of the shell's messages that serves each kind of channel. */
 interface RegistryMethods {
@@ -40,14 +40,18 @@ export function serve<Table extends Channels>(
 type AnyHandler = (event: MessageEvent, ...args: unknown[]) => unknown;
 
 function register(messages: Messages, name: string, channel: Channel, handler: AnyHandler): Unsubscribe {
+  const admit = (event: MessageEvent, args: unknown[]) => {
+    noteCaller(event);
+    return mayCall(channel, name, event, args);
+  };
   if (channel.kind === 'message') {
     return messages.on(name, (event, ...args) =>
-      inBackground(name, (async () => mayCall(channel, name, event, args) && handler(event, ...args))()),
+      inBackground(name, (async () => admit(event, args) && handler(event, ...args))()),
     );
   }
   const checkedHandler: AnyHandler = (event, ...args) => {
     // To a stranger it looks as if there were no such channel.
-    if (!mayCall(channel, name, event, args)) throw new Error(`nobody answers "${name}"`);
+    if (!admit(event, args)) throw new Error(`nobody answers "${name}"`);
     return handler(event, ...args);
   };
   return channel.kind === 'request'
