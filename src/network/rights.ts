@@ -8,7 +8,7 @@
  * each other. So each piece of courseware is a site of its own, and trusted origins have their own processes.
  */
 import { IpcLog } from '../base/log/logger';
-import type { MessageEvent, Page } from '../shell/types';
+import type { MessageEvent, Page, Window } from '../shell/types';
 import type { ActionKind, Channel, Right } from '../vocabulary/contracts/channel';
 import { tableOf } from '../vocabulary/table';
 import { isLessonFile, isReplaceableLessonPath, isWritableLessonFile } from './rights/lesson-files';
@@ -132,18 +132,22 @@ export function noteCaller(sender: Sender): void {
 export function roleOf(sender: Sender | Page): Role {
   const { page, window } = 'page' in sender ? sender : { page: sender, window: sender.window };
   const { url, isMainFrame } = 'page' in sender ? sender.frame : { url: sender.url, isMainFrame: true };
-  if (isMainFrame && !coursewareViews.has(page)) {
-    if (isClientPage(url)) return 'client';
-    if (getTrustedOrigins().includes(originOf(url))) return 'service';
-    if (url.startsWith('chrome-error:')) return 'failed';
-    // What courseware has written itself is no classroom, wherever it is shown and whatever its query says.
-    const plainUrl = url.replace(/[?#].*$/s, '');
-    const isRoom = isOnDisk(url) && page === window?.page && !strayWindows.has(page);
-    if (isRoom && !isWritableLessonFile(plainUrl)) return 'room';
-  }
+  const isInCoursewareView = coursewareViews.has(page);
+  if (isMainFrame && !isInCoursewareView) return roleOfMainFrame(url, page, window);
   // A page can reach into its frames, so its address counts for them, too.
   const role = roleOfFrame(url, isMainFrame ? url : page.url);
-  return role === 'guest' && coursewareViews.has(page) ? 'courseware' : role;
+  return role === 'guest' && isInCoursewareView ? 'courseware' : role;
+}
+
+/** The role of a window's or view's own page. */
+function roleOfMainFrame(url: string, page: Page, window: Window | null): Role {
+  if (isClientPage(url)) return 'client';
+  if (getTrustedOrigins().includes(originOf(url))) return 'service';
+  if (url.startsWith('chrome-error:')) return 'failed';
+  // What courseware has written itself is no classroom, wherever it is shown and whatever its query says.
+  const plainUrl = url.replace(/[?#].*$/s, '');
+  const isRoom = isOnDisk(url) && page === window?.page && !strayWindows.has(page);
+  return isRoom && !isWritableLessonFile(plainUrl) ? 'room' : roleOfFrame(url);
 }
 
 /** A frame's role, by its address and those of the pages around it. */
