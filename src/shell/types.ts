@@ -517,11 +517,11 @@ export type ResourceType =
 
 export interface RequestingFrame extends SenderFrame {
   /**
-   * The addresses of the frames that it lies in, the nearest first. In a request there are also pages that have just left
-   * the frame, or are about to be shown in it, because the request may be theirs. If a stranger's page is about to be
-   * shown, `url` has its address, and the page that is still shown is here.
+   * The addresses of all other pages that may be behind the request: those around the frame, the nearest first, and those
+   * that have just left it or are about to be shown in it. If a stranger's page is about to be shown, `url` has its
+   * address, and the page that is still shown is here.
    */
-  urlsAround: readonly string[];
+  otherUrls: readonly string[];
 }
 
 export interface RequestDetails {

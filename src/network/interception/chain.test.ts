@@ -182,7 +182,7 @@ test('a view that has shown courseware can no longer be led to another program o
       request(url, 'mainFrame', {
         method: 'GET',
         page,
-        frame: { isMainFrame: true, url: HOME, urlsAround: [] },
+        frame: { isMainFrame: true, url: HOME, otherUrls: [] },
       }),
     );
   expect(load(FILE)).toEqual({});
@@ -205,7 +205,7 @@ test("a new session of the home page's host also reaches the client's copy for t
   expect(await installInterceptor(url => url, [hostCookie, domainCookie]).receive(answer)).toEqual({
     setCookie: [`${cookieLines[0]}; HttpOnly; Domain=.school.test`, ...cookieLines],
   });
-  const frame = { isMainFrame: false, url: 'https://partner.example/', urlsAround: [HOME] };
+  const frame = { isMainFrame: false, url: 'https://partner.example/', otherUrls: [HOME] };
   const picture = request(HOME, 'image', { frame });
   expect(
     await installInterceptor(url => url, [hostCookie, domainCookie]).receive({ ...picture, ...answer }),
@@ -240,7 +240,7 @@ test.each([
   ['http://127.0.0.1:88/a.js', HOME, 'http://127.0.0.1:88/a.js'],
   ['http://cdn.test/a.js', 'http://partner.example/', 'http://cdn.test/a.js'],
 ])('the script %s of the page %s is requested from %s', (url, pageUrl, expected) => {
-  const frame = { isMainFrame: false, url: pageUrl, urlsAround: [HOME] };
+  const frame = { isMainFrame: false, url: pageUrl, otherUrls: [HOME] };
   expect(rewriteUrl(createSteps(), request(url, 'script', { frame }))).toBe(expected);
 });
 
@@ -256,8 +256,8 @@ test.each([
   ['a page of the service in an untrusted page', [HOME, 'https://stranger.example/a'], true],
 ])('container files for %s, from the frames %j, are refused: %s', (_, frames, isRefused) => {
   const { beforeRequest } = installInterceptor(url => url);
-  const [url = '', ...urlsAround] = frames ?? [];
-  const frame = frames && { isMainFrame: urlsAround.length === 0, url, urlsAround };
+  const [url = '', ...otherUrls] = frames ?? [];
+  const frame = frames && { isMainFrame: otherUrls.length === 0, url, otherUrls };
   const sender = { page: frames && ({} as Page), frame };
   expect(beforeRequest(request(FILE, 'xhr', sender))).toEqual(isRefused ? { cancel: true } : {});
 });
@@ -278,8 +278,8 @@ test.each<[what: string, ResourceType, url: string, frames: string[], counts: bo
   'an answer that fails counts as a damaged cache: %s (%s %s in %j): %s',
   (_, type, url, frames, isCounted) => {
     const { fail, cacheError } = installInterceptor(address => address);
-    const [frameUrl = '', ...urlsAround] = frames;
-    fail(request(url, type, { frame: { isMainFrame: urlsAround.length === 0, url: frameUrl, urlsAround } }));
+    const [frameUrl = '', ...otherUrls] = frames;
+    fail(request(url, type, { frame: { isMainFrame: otherUrls.length === 0, url: frameUrl, otherUrls } }));
     expect(cacheError).toHaveBeenCalledTimes(isCounted ? 1 : 0);
   },
 );
@@ -299,7 +299,7 @@ test('assets are loaded from the local package only if their page was found to b
   const page = {} as Page;
   const requestAsset = (name: string, frameUrl?: string) => {
     const url = `https://h/static/fe/m/js/${name}`;
-    const sender = { page, frame: frameUrl ? { isMainFrame: true, url: frameUrl, urlsAround: [] } : null };
+    const sender = { page, frame: frameUrl ? { isMainFrame: true, url: frameUrl, otherUrls: [] } : null };
     return step.localStaticsMatch(url, request(url, 'script', sender));
   };
   const indexUrl = 'https://h/static/fe/m/index.html';

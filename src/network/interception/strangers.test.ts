@@ -8,7 +8,7 @@ const STRANGER = 'https://stranger.test/';
 
 const requestFrom = (
   url: string,
-  [frameUrl = '', ...urlsAround]: string[],
+  [frameUrl = '', ...otherUrls]: string[],
   resourceType: ResourceType = 'xhr',
   method = 'GET',
 ) => ({
@@ -16,7 +16,7 @@ const requestFrom = (
   method,
   resourceType,
   page: {} as Page,
-  frame: { isMainFrame: urlsAround.length === 0, url: frameUrl, urlsAround },
+  frame: { isMainFrame: otherUrls.length === 0, url: frameUrl, otherUrls },
 });
 
 test.each<[frames: string[], type: ResourceType, method: string, isSent: boolean]>([

@@ -106,5 +106,5 @@ export function isPartOfService({ url, resourceType, frame }: PageRequest): bool
 function pagesBehind({ method, resourceType, frame }: PageRequest): readonly string[] {
   if (!frame) return [];
   const isLink = isDocumentRequest(resourceType) && method === 'GET';
-  return isLink ? frame.urlsAround.filter(showsPage) : pageUrlsOf(frame);
+  return isLink ? frame.otherUrls.filter(showsPage) : pageUrlsOf(frame);
 }

@@ -48,8 +48,8 @@ export class DocumentAnswers {
       return ['Fetch.failRequest', { errorReason: 'Aborted' }, loadTarget];
     }
     // A view is a frame only to the engine. In a stranger's page a frame is one, and may be a trap for clicks.
-    const urlsAround = openRequest?.details.frame?.urlsAround ?? [];
-    const strangerUrls = urlsAround.filter(url => showsPage(url) && !this.parts.isTrustedUrl(url));
+    const otherUrls = openRequest?.details.frame?.otherUrls ?? [];
+    const strangerUrls = otherUrls.filter(url => showsPage(url) && !this.parts.isTrustedUrl(url));
     const mayBeFramed = allowsFramingBy(responseHeaders, event.request.url, strangerUrls);
     if (forbidsFraming(responseHeaders) && mayBeFramed && !isSaved && !redirectTarget && status >= 200)
       return this.answerFrameable(session, event);

@@ -6,6 +6,6 @@ import type { RequestingFrame } from '../types';
  */
 export const showsPage = (url: string): boolean => !/^(about:|$)/.test(url);
 
-/** The addresses of the pages that act through a frame: its own, and those around it, the nearest first. */
+/** The addresses of the pages that act through a frame: its own, then the others. */
 export const pageUrlsOf = (frame: RequestingFrame | null): string[] =>
-  frame ? [frame.url, ...frame.urlsAround].filter(showsPage) : [];
+  frame ? [frame.url, ...frame.otherUrls].filter(showsPage) : [];

@@ -172,7 +172,7 @@ export class Interception {
   private findViewUrlAround(session: EngineSession, frameId: string): string {
     const requester = this.parts.finder.findRequester(frameId, session);
     const isNested = requester?.page?.kind === 'view' && !requester.frame.isMainFrame;
-    return (isNested && requester.frame.urlsAround[0]) || '';
+    return (isNested && requester.frame.otherUrls[0]) || '';
   }
 
   /**
@@ -307,7 +307,7 @@ export class Interception {
    */
   private onPasswordWanted(session: EngineSession, event: Protocol.Fetch.AuthRequiredEvent): void {
     const { url, frame } = this.reader.read(event, session);
-    const urls = [url, frame?.url ?? '', ...(frame?.urlsAround ?? [])].filter(Boolean);
+    const urls = [url, frame?.url ?? '', ...(frame?.otherUrls ?? [])].filter(Boolean);
     const isAllowed = event.authChallenge.source === 'Proxy' || urls.every(this.parts.isTrustedUrl);
     const response = isAllowed ? 'Default' : 'CancelAuth';
     // The page may have given the request up meanwhile.

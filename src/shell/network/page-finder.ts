@@ -7,7 +7,10 @@ import type { SentForm } from './sent-form';
 export interface Requester {
   /** Null when the page has been closed but still sends requests. */
   page: Page | null;
-  /** With addresses in the engine's form. */
+  /**
+   * With addresses in the engine's form. What `findRequester` returns has only the pages around the frame as `otherUrls`, the
+   * nearest first.
+   */
   frame: RequestingFrame;
 }
 

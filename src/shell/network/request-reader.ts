@@ -72,7 +72,7 @@ export class RequestReader {
       ? frames.findFormerUrlsForRequest(event.frameId, event.networkId)
       : frames.findFormerUrls(event.frameId, this.workerStarts.get(session));
     // Until the engine announces a frame's next page, a request may come from either of the two. If one is a stranger's, it
-    // counts as the sender, and the other as a page around it. Only links are sure to be the shown page's.
+    // counts as the sender, and the other is one of `otherUrls`. Only links are sure to be the shown page's.
     const isLink = isDocument && event.request.method === 'GET';
     const nextUrl = isLink ? '' : frames.nextUrlIn(event.frameId);
     const isNextPageForeign = showsPage(nextUrl) && !this.parts.isTrustedUrl(nextUrl);
@@ -84,7 +84,7 @@ export class RequestReader {
     return {
       ...frame,
       url: initiatorUrl ?? senderUrl,
-      urlsAround: [otherUrl, ...frame.urlsAround, ...formerUrls].filter(Boolean).map(fromEngine),
+      otherUrls: [otherUrl, ...frame.otherUrls, ...formerUrls].filter(Boolean).map(fromEngine),
     };
   }
 }
@@ -95,5 +95,5 @@ const isOfShownPage = ({ networkId, resourceType }: PausedRequest): boolean =>
 
 function workerAsFrame({ target }: EngineSession): RequestingFrame | null {
   if (!target.type.endsWith('worker')) return null;
-  return { isMainFrame: false, url: target.url ?? '', urlsAround: [] };
+  return { isMainFrame: false, url: target.url ?? '', otherUrls: [] };
 }

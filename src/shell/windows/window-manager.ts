@@ -380,7 +380,7 @@ export class WindowManager
       documentUrl === undefined
         ? this.frames.urlOf(knownFrameId)
         : this.frames.initiatorUrlOf(knownFrameId, documentUrl);
-    return { page, frame: { isMainFrame: rootPage !== undefined, url, urlsAround } };
+    return { page, frame: { isMainFrame: rootPage !== undefined, url, otherUrls: urlsAround } };
   }
 
   navigateTop(session: EngineSession, frameId: string, url: string, form?: SentForm): void {
