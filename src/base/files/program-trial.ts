@@ -57,8 +57,8 @@ export function beginTrial(programFolder: string): void {
   let hasCalled = false;
   let isOver = false;
   let hasNoHome = false;
-  const finish = (letter: string) => {
-    if (!isOver && !hasNoHome) addNote(programFolder, letter);
+  const finish = (note: string) => {
+    if (!isOver && !hasNoHome) addNote(programFolder, note);
     isOver = true;
   };
   globals[REPORT_FUNCTION] = outcome => {
@@ -108,16 +108,12 @@ export const hasFailedTrial = (programFolder: string): boolean =>
 
 /** Whether the version before this one should be started once, to compare. */
 export function needsComparison(programFolder: string): boolean {
-  const notesSinceResult = readNotes(programFolder)
-    // Comparisons without a result don't count. Otherwise, each second start of a client that hangs would use one up.
-    .replaceAll(NOTE.comparisonBegun + NOTE.comparisonCancelled, '')
-    .split(/[woh]/)
-    .at(-1)!;
+  // Comparisons without a result don't count. Otherwise, each second start of a client that hangs would use one up.
+  const notes = readNotes(programFolder).replaceAll(NOTE.comparisonBegun + NOTE.comparisonCancelled, '');
+  const newNotes = notesAfter(notes, NOTE.closedAtHome, NOTE.comparisonBegun, NOTE.previousVersionCalled);
   // Notes are counted, because two clients that start at the same time mix theirs.
-  return (
-    !hasPassed(programFolder) &&
-    countMatches(notesSinceResult, /b/g) - countMatches(notesSinceResult, /[fx]/g) >= FAULT_LIMIT
-  );
+  const unprovenStarts = count(newNotes, NOTE.begun) - count(newNotes, NOTE.wentWrong, NOTE.excused);
+  return !hasPassed(programFolder) && unprovenStarts >= FAULT_LIMIT;
 }
 
 /** Ranks the versions that the client could go back to: the higher, the better. */
@@ -126,9 +122,15 @@ export function trialRankOf(programFolder: string): number {
   return (readNotes(programFolder).includes(NOTE.called) ? FAULT_LIMIT : 0) - countFaults(programFolder);
 }
 
-const countFaults = (programFolder: string) =>
-  countMatches(readNotes(programFolder).split(NOTE.closedAtHome).at(-1)!, /[fh]/g);
-const countMatches = (notes: string, pattern: RegExp) => notes.match(pattern)?.length ?? 0;
+const countFaults = (programFolder: string): number =>
+  count(notesAfter(readNotes(programFolder), NOTE.closedAtHome), NOTE.wentWrong, NOTE.previousVersionCalled);
+
+/** What follows the last note of these kinds. */
+const notesAfter = (notes: string, ...kinds: string[]): string =>
+  notes.slice(Math.max(...kinds.map(kind => notes.lastIndexOf(kind))) + 1);
+
+const count = (notes: string, ...kinds: string[]): number =>
+  [...notes].filter(note => kinds.includes(note)).length;
 
 /** Each start script has notes of its own, so a version gets another chance when an installer brings it again. */
 function findNotesPath(programFolder: string): string {
@@ -145,9 +147,9 @@ function readNotes(programFolder: string): string {
 }
 
 /** A note that can't be written, for example on a full disk, doesn't keep the client from starting. */
-function addNote(programFolder: string, letter: string): void {
+function addNote(programFolder: string, note: string): void {
   try {
-    appendSync(findNotesPath(programFolder), letter);
+    appendSync(findNotesPath(programFolder), note);
   } catch (error) {
     console.error('the trial of a new version cannot be noted:', error);
   }
