@@ -175,21 +175,42 @@ export class Interception {
     return (isNested && requester.frame.otherUrls[0]) || '';
   }
 
-  /**
-   * Adds the headers that the engine has left out, and asks the hooks. They may block the request, redirect it, or change its
-   * headers.
-   */
+  /** Asks the hooks, which may block the request, redirect it, or change its headers. */
   private async askHooks(session: EngineSession, event: PausedRequest): Promise<Decision> {
-    const { request } = event;
+    const { details, openRequest, addedHeaders, headers } = this.noteRequest(session, event);
+    if (addedHeaders.Cookie !== undefined)
+      headers.Cookie = await this.movedRequests.addHostCookies(addedHeaders.Cookie, details.url);
+    const hookDecision = await this.parts.hooks.runRequestHooks(details, headers);
+    if (hookDecision.cancel) return BLOCK;
+    if (hookDecision.redirectURL) {
+      await this.movedRequests.add(details, headers, hookDecision.redirectURL);
+      if (openRequest) openRequest.form = event.form;
+      return this.redirect(hookDecision.redirectURL);
+    }
+    // Only the page's own session tells where the connection goes.
+    const refuseNearby = hookDecision.refuseNearby && !event.requester;
+    if (openRequest && refuseNearby) {
+      openRequest.whenNearbyKnown = new Promise(resolve => {
+        openRequest.finishNearbyCheck = resolve;
+      });
+    }
+    await this.answerCookies.whenStored(details.url);
+    const isChanged = event.resourceType === 'Document' || Object.keys(addedHeaders).length > 0;
+    const newHeaders = hookDecision.requestHeaders ?? (isChanged ? headers : undefined);
+    return this.sendOn(event, details, newHeaders, refuseNearby);
+  }
+
+  /** Notes the request until it ends, and adds the headers that the engine has left out. */
+  private noteRequest(session: EngineSession, event: PausedRequest) {
+    const { request, networkId, redirectedRequestId } = event;
     const isDocument = event.resourceType === 'Document';
     const documentUrl = isDocument ? this.parts.map.fromEngine(request.url) : undefined;
     const details = this.reader.read(event, session, documentUrl);
     if (isDocument && !this.parts.isTrustedUrl(details.url)) this.requestsWhileLeaving.watch();
-    const move = this.movedRequests.takeMove(details, event.networkId ?? event.redirectedRequestId ?? '');
+    const move = this.movedRequests.takeMove(details, networkId ?? redirectedRequestId ?? '');
     // The engine leaves out the cookies of a moved request, and the client adds them.
     const hasCookies = Boolean(move ?? request.headers.Cookie);
-    if (event.networkId && !event.requester) this.requests.add(event.networkId, details, session, hasCookies);
-    const openRequest = this.requests.of(event);
+    if (networkId && !event.requester) this.requests.add(networkId, details, session, hasCookies);
     const addedHeaders: Record<string, string> = {
       ...(!isDocument && this.createOriginHeader(details)),
       ...move?.identityHeaders,
@@ -197,26 +218,7 @@ export class Interception {
     const headers: Record<string, string> = { ...addedHeaders, ...request.headers };
     // When a server redirects a call to another host, the engine makes "null" of an added "Origin". Many servers refuse that.
     if (!isDocument && headers.Origin === 'null') delete headers.Origin;
-    if (addedHeaders.Cookie !== undefined)
-      headers.Cookie = await this.movedRequests.addHostCookies(addedHeaders.Cookie, details.url);
-    const hookDecision = await this.parts.hooks.runRequestHooks(details, headers);
-    const { cancel, redirectURL, requestHeaders } = hookDecision;
-    // Only the page's own session tells where the connection goes.
-    const refuseNearby = hookDecision.refuseNearby && !event.requester;
-    if (cancel) return BLOCK;
-    if (redirectURL) {
-      await this.movedRequests.add(details, headers, redirectURL);
-      if (openRequest) openRequest.form = event.form;
-      return this.redirect(redirectURL);
-    }
-    if (openRequest && refuseNearby) {
-      openRequest.whenNearbyKnown = new Promise(resolve => {
-        openRequest.finishNearbyCheck = resolve;
-      });
-    }
-    await this.answerCookies.whenStored(details.url);
-    const isChanged = isDocument || Object.keys(addedHeaders).length > 0;
-    return this.sendOn(event, details, requestHeaders ?? (isChanged ? headers : undefined), refuseNearby);
+    return { details, openRequest: this.requests.of(event), addedHeaders, headers };
   }
 
   /**
