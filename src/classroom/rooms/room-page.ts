@@ -132,8 +132,7 @@ export async function openPage({ window, page = window.page, load }: PageLoad): 
     const isThere = hasCome && (await isRoom(window, page));
     return !isThere && isWanted();
   };
-  let requestedAt = 0;
-  let requestLimitMs = 0;
+  const allowRetry = createRetryLimit(page);
   while (await isMissing()) {
     roomSplash.destroy();
     showRoomWindow(window);
@@ -142,17 +141,27 @@ export async function openPage({ window, page = window.page, load }: PageLoad): 
     const isDrawn = async () => hasCome && !(await isErrorPage(page)) && showsSomething(page);
     const hasConfirmed = await askStudent(window, page, NOT_OPENED_QUESTION, isDrawn);
     if (hasConfirmed === false) return window.close();
-    // The first request may have been lost with its connection. But a slow server still works on the second: if each press
-    // sent another one, the student would never get in.
-    const isUnderWay = !hasCome && page.isLoading;
-    const isComing = isUnderWay && performance.now() - requestedAt < requestLimitMs;
-    if (!isComing) {
-      requestedAt = performance.now();
-      requestLimitMs = isUnderWay ? requestLimitMs + LOADING_LIMIT_MS : LOADING_LIMIT_MS;
-    }
     // The question goes away by itself when a page comes after all.
-    hasCome = hasConfirmed === undefined || (await waitForDocument(page, isComing ? undefined : loadAgain));
+    if (hasConfirmed === undefined) hasCome = true;
+    else hasCome = await waitForDocument(page, allowRetry(hasCome) ? loadAgain : undefined);
   }
+}
+
+/**
+ * The function returned is called each time the student wants to try again. It tells whether to send another request for the
+ * page. The first one may have been lost with its connection. But a slow server still works on the second: if each press sent
+ * another one, the student would never get in.
+ */
+function createRetryLimit(page: Page): (hasCome: boolean) => boolean {
+  let requestedAt = 0;
+  let limitMs = 0;
+  return hasCome => {
+    const isUnderWay = !hasCome && page.isLoading;
+    if (isUnderWay && performance.now() - requestedAt < limitMs) return false;
+    requestedAt = performance.now();
+    limitMs = isUnderWay ? limitMs + LOADING_LIMIT_MS : LOADING_LIMIT_MS;
+    return true;
+  };
 }
 
 /** Resolves to whether a document has come. It is false if the load fails, or takes longer than `ARRIVAL_LIMIT_MS`. */
