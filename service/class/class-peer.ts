@@ -2,7 +2,7 @@ import type { Clock } from '../../src/signalling/clock';
 import type { ClassSignal } from '../../src/vocabulary';
 import { answerBuiltFile, createAssetsRoute } from '../built-pages';
 import type { Peer } from '../server';
-import type { ClassChannel, ScriptedSignal } from './class-room';
+import type { ClassChannel, ClassRoom, ScriptedSignal } from './class-room';
 import { ClassServer } from './class-server';
 import { type Faults, NO_FAULTS } from './faults';
 import { lessons } from './lessons';
@@ -65,24 +65,25 @@ export class ClassPeer implements Peer {
     this.act(change as TeacherAction);
   }
 
-  act({ room, send, channel, play, speed, faults, stop, ...otherActions }: TeacherAction): void {
+  act(action: TeacherAction): void {
     const { server } = this;
-    if (faults) Object.assign(server.faults, NO_FAULTS, faults);
-    if (room !== undefined) {
-      const classRoom = server.getRoom(room);
-      if (stop) classRoom.stop();
-      for (const signal of [send ?? []].flat()) classRoom.send(signal, channel);
-      if (play) classRoom.play(typeof play === 'string' ? (lessons[play]?.() ?? []) : play, { speed });
-    }
-    if (otherActions.signLifetime) server.signLifetimeMs = otherActions.signLifetime;
-    if (otherActions.drop) server.drop();
-    if (otherActions.freeze) server.freeze();
-    if (otherActions.move) server.moveToOtherDataCentre();
-    if (otherActions.trouble) server.requestReconnect();
+    if (action.faults) Object.assign(server.faults, NO_FAULTS, action.faults);
+    if (action.room !== undefined) actInRoom(server.getRoom(action.room), action);
+    if (action.signLifetime) server.signLifetimeMs = action.signLifetime;
+    if (action.drop) server.drop();
+    if (action.freeze) server.freeze();
+    if (action.move) server.moveToOtherDataCentre();
+    if (action.trouble) server.requestReconnect();
   }
 
   async start({ origin }: { origin: string }): Promise<() => Promise<void>> {
     await this.server.start(origin);
     return () => this.server.close();
   }
+}
+
+function actInRoom(room: ClassRoom, { stop, send, channel, play, speed }: TeacherAction): void {
+  if (stop) room.stop();
+  for (const signal of [send ?? []].flat()) room.send(signal, channel);
+  if (play) room.play(typeof play === 'string' ? (lessons[play]?.() ?? []) : play, { speed });
 }

@@ -79,8 +79,7 @@ export class NormalChannel {
 
   /** The answer to a pull, and its text. */
   onPulled(frame: ServerFrame, text: string): void {
-    const hasMessages = Array.isArray(frame.msg_list) && frame.msg_list.length > 0;
-    if (text === this.lastAnswerText && (hasMessages || this.areMessagesExpected)) {
+    if (this.isRepeated(frame, text)) {
       for (const signal of msgListStructure(frame.msg_list))
         logDroppedSignal('NormalChannel', signal, 'repeated');
       return;
@@ -101,6 +100,12 @@ export class NormalChannel {
       if (frame.has_more && this.awaitedPull) this.awaitedPull.earlyFrames.push(earlyFrame);
       else this.deliver(earlyFrame);
     }
+  }
+
+  /** Whether this is a copy of the last answer. */
+  private isRepeated({ msg_list }: ServerFrame, text: string): boolean {
+    const hasMessages = Array.isArray(msg_list) && msg_list.length > 0;
+    return text === this.lastAnswerText && (hasMessages || this.areMessagesExpected);
   }
 
   onPushed(frame: ServerFrame): void {

@@ -48,6 +48,11 @@ export function makeValueCodec(
     return { $: 'text', v: [start, textsLength] };
   };
 
+  const packNumber = (value: number): Transferable => {
+    if (Object.is(value, -0)) return { $: 'number', v: '-0' };
+    return Number.isFinite(value) ? value : { $: 'number', v: `${value}` };
+  };
+
   const packObject = (value: Transferable): Transferable => {
     if (isView(value)) return packBytes(value);
     switch (typeNameOf(value)) {
@@ -75,15 +80,17 @@ export function makeValueCodec(
     for (let i = 0; i < names.length; i++) {
       const name = names[i]!;
       const packed = pack(value[name]);
-      if (packed === value[name] && !copy) continue;
-      if (!copy) {
-        copy = {};
-        for (let j = 0; j < i; j++) setMember(copy, names[j]!, value[names[j]!]);
-      }
-      setMember(copy, name, packed);
+      if (packed !== value[name]) copy ??= copyMembers(value, names.slice(0, i));
+      if (copy) setMember(copy, name, packed);
     }
     const isTagged = '$' in value;
     return isTagged ? { $: 'record', v: copy ?? { ...value } } : (copy ?? value);
+  };
+
+  const copyMembers = (value: Record<string, Transferable>, names: string[]) => {
+    const copy = {};
+    for (const name of names) setMember(copy, name, value[name]);
+    return copy;
   };
 
   /** Also right for a member called "__proto__". */
@@ -107,9 +114,7 @@ export function makeValueCodec(
       case 'boolean':
         return value;
       case 'number':
-        return Number.isFinite(value) && !Object.is(value, -0)
-          ? value
-          : { $: 'number', v: `${Object.is(value, -0) ? '-0' : value}` };
+        return packNumber(value);
       case 'undefined':
         return { $: 'absent' };
       case 'bigint':

@@ -124,14 +124,13 @@ function installShim(
     if (ownSchemeOrFilePattern.test(address))
       srcProperty.set!.call(frame, mapAddress(address, ownSchemeOrFilePattern));
   };
+  const mapFrameAddressesIn = (node: Node): void => {
+    if (!(node instanceof Element)) return;
+    if (node.localName === 'iframe') mapFrameAddress(node);
+    else for (const frame of node.getElementsByTagName('iframe')) mapFrameAddress(frame);
+  };
   const observer = new MutationObserver(changes => {
-    for (const { addedNodes } of changes) {
-      for (const node of addedNodes) {
-        if (!(node instanceof Element)) continue;
-        if (node.localName === 'iframe') mapFrameAddress(node);
-        else for (const frame of node.getElementsByTagName('iframe')) mapFrameAddress(frame);
-      }
-    }
+    for (const { addedNodes } of changes) for (const node of addedNodes) mapFrameAddressesIn(node);
   });
   runForEachDocument(() => observer.observe(document, { childList: true, subtree: true }));
   // In a frame, setting `document.domain` throws, which would end the page's script. It isn't needed: pages of one site can
