@@ -187,8 +187,10 @@ export class ZozodAdContainerBiz {
     return true;
   }
 
-  private readonly beforeSignal = async (task: SignalConsumeConfig, next: () => void): Promise<void> => {
-    const { conf, container, signal, signalType } = task;
+  private readonly beforeSignal = async (
+    { conf, container, signal, signalType }: SignalConsumeConfig,
+    next: () => void,
+  ): Promise<void> => {
     if (!conf || signalType === undefined) return;
     const { containerName: name, rootPath } = conf;
     const detail = this.lecture.isLIVE ? `sig_id=${signal.sig_id}` : '';
@@ -218,8 +220,7 @@ export class ZozodAdContainerBiz {
     for (const next of callbacks) next();
   }
 
-  private readonly afterSignal = (task: SignalConsumeConfig): void => {
-    const { conf, signalType, consumeResult } = task;
+  private readonly afterSignal = ({ conf, signalType, consumeResult }: SignalConsumeConfig): void => {
     if (!conf || signalType === undefined) return;
     this.dependencies.periods.afterSignal(conf.containerName, signalType);
     const kind = ContainerSignalTypeText[signalType];
