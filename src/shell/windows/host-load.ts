@@ -4,7 +4,7 @@ import type { AsyncQueue } from '../tools/async-queue';
 import { within } from '../tools/time-limit';
 import { HOST_BINDING, HOST_GLOBAL } from './host-page';
 
-/** One load of a window's host page, and the frames that the page then has. The first one shows that the page is there. */
+/** One load of a window's host page. It has succeeded when the page has its first frame. */
 export class HostLoad {
   /** "replacing": the page of the load before may still arrive, but its frames don't count, because they vanish with it. */
   private stage: 'replacing' | 'arriving' | 'over' = 'arriving';

@@ -469,7 +469,7 @@ export class ShellWindow extends Events<WindowEvents> implements Window {
     this.setMode('fullscreen', 'page');
   }
 
-  /** When one view has left full screen, a film in another one may still fill the screen. */
+  /** Leaves the full screen that a page has asked for, unless a page still fills the screen. */
   private endPageFullScreen(): void {
     if (this.modes.fullScreenFor === 'page' && !this.stack.hasFullScreenPage) this.setFullScreen(false);
   }
