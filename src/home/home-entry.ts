@@ -1,9 +1,11 @@
+import { inBackground } from '../base/log/background';
 import { BeforeClassLog } from '../base/log/logger';
 import { messageOf } from '../base/tools/failures';
 import { runtimeConfig } from '../config';
 import type { Window } from '../shell/types';
 import { startExerciseBook } from './exercise';
 import { HomePage } from './home-page';
+import { noteHomeSession } from './session-cookies';
 import { beforeClassBvManager } from './views/before-class-view-manager';
 import { CommonBVBIZ } from './views/common-views';
 import { windowAdapter } from './window-adapter';
@@ -53,6 +55,7 @@ export class BeforeZozodAddex {
   async bootstrap(): Promise<void> {
     BeforeClassLog.info('BeforeZozodAddex bootstrap');
     this.startBeforeClassWindow();
+    inBackground('session of the last run', noteHomeSession());
     this.mainWindow = windowAdapter.beforeClassMainWindow();
     if (this.mainWindow) this.page = new HomePage(this.mainWindow);
     const { disableBeforeBiz } = runtimeConfig;

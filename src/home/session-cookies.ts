@@ -6,13 +6,14 @@ import { appState, STATE } from '../base/store/state-hub';
 import { CORE_DOMAIN, runtimeConfig } from '../config';
 import type { Cookie } from '../shell/types';
 import { SESSION_COOKIE, TIPS } from '../vocabulary';
+import { getOnlineURL, replacePublicSite } from './home-address';
 import { windowAdapter } from './window-adapter';
 
 /** Origin of the page in the home window, or of the home page that it would show. */
 function getHomeOrigin(): string {
   const url = windowAdapter.beforeClassMainWindow()?.page.url ?? '';
   const origin = URL.canParse(url) ? new URL(url).origin : 'null';
-  return origin === 'null' ? runtimeConfig.appHost : origin;
+  return origin === 'null' ? new URL(replacePublicSite(getOnlineURL())).origin : origin;
 }
 
 /**
@@ -69,11 +70,23 @@ function pairsOf(text: string): Map<string, string> {
   );
 }
 
+/**
+ * Finds the home page's session, and notes whether its host has set it. Called at the start, too: if the service ends the
+ * session of the last run with its first answer, the client's copy has to go as well.
+ */
+export async function noteHomeSession(
+  origin = getHomeOrigin(),
+  cookies = shellCookies,
+): Promise<Cookie | undefined> {
+  const homeCookie = await findSessionCookie(origin, cookies);
+  appState.setState(STATE.USER.HAS_HOST_SESSION, homeCookie !== undefined && !isForWholeDomain(homeCookie));
+  return homeCookie;
+}
+
 /** Sets the session cookie so that it is also sent with requests from pages of other sites, such as the classroom's. */
 export async function handleSameSite(origin = getHomeOrigin(), cookies = shellCookies): Promise<void> {
   const isCoreSite = CORE_DOMAIN.some(core => siteOf(core) === siteOf(origin));
-  const homeCookie = await findSessionCookie(origin, cookies);
-  appState.setState(STATE.USER.HAS_HOST_SESSION, homeCookie !== undefined && !isForWholeDomain(homeCookie));
+  const homeCookie = await noteHomeSession(origin, cookies);
   // One for the whole domain may be a copy of an earlier session of the service's main site.
   const isOfMainSite = isCoreSite && (!homeCookie || isForWholeDomain(homeCookie));
   const sessionCookie = isOfMainSite ? await findSessionCookie(CORE_DOMAIN[1], cookies) : homeCookie;
