@@ -27,6 +27,13 @@ const PAGES: Peer = {
         },
       }),
     },
+    {
+      path: '/sign-out',
+      answer: () => ({
+        status: 302,
+        headers: { location: '/pages/welcome', 'set-cookie': 'session=; Path=/; Max-Age=0' },
+      }),
+    },
     { path: '/to-file', answer: ({ query }) => ({ status: 302, headers: { location: query.get('url')! } }) },
     { path: '/liveui/led', answer: () => ({ status: 302, headers: { location: '/liveui/there' } }) },
     { path: /^\/liveui\//, answer: ({ host }) => ({ body: { host } }) },
@@ -147,6 +154,13 @@ test('a request that the rules move to another host keeps its cookies, even from
     ]);
   }
   expect(Object.values(receivedHeaders)).toEqual(Array(4).fill([['spare.test', 'session=kept']]));
+});
+
+test('after a sign-out that redirects, the next page no longer gets the session', async () => {
+  await shell.network.cookies.set({ url: service.origin, name: 'session', value: 'old' });
+  await page.loadURL(`${service.origin}/sign-out`);
+  const sentCookies = ['/sign-out', '/pages/welcome'].map(path => findRequests(path)[0]?.headers.cookie);
+  expect(sentCookies).toEqual(['session=old', undefined]);
 });
 
 test('an unsafe page is replaced, and the way back does not lead to it', async () => {

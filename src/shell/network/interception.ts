@@ -178,8 +178,11 @@ export class Interception {
   /** Asks the hooks, which may block the request, redirect it, or change its headers. */
   private async askHooks(session: EngineSession, event: PausedRequest): Promise<Decision> {
     const { details, openRequest, addedHeaders, headers } = this.noteRequest(session, event);
-    if (addedHeaders.Cookie !== undefined)
+    if (addedHeaders.Cookie !== undefined) {
       headers.Cookie = await this.movedRequests.addHostCookies(addedHeaders.Cookie, details.url);
+      // Some servers refuse an empty header.
+      if (headers.Cookie === '') delete headers.Cookie;
+    }
     const hookDecision = await this.parts.hooks.runRequestHooks(details, headers);
     if (hookDecision.cancel) return BLOCK;
     if (hookDecision.redirectURL) {

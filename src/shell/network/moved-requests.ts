@@ -30,6 +30,8 @@ export class MovedRequests {
   async add(request: RequestDetails, headers: Record<string, string>, address: string): Promise<void> {
     const identityHeaders = await this.readIdentityHeaders(request, headers);
     const { host, protocol } = new URL(address);
+    // `addHostCookies` reads those of the same host again for each request. A sign-out may end the session and then redirect.
+    if (identityHeaders?.Cookie && host === new URL(request.url).host) identityHeaders.Cookie = '';
     keepLatest(this.moves, request.id, { host, isSecure: protocol === 'https:', identityHeaders });
   }
 
