@@ -213,15 +213,22 @@ test("a new session of the home page's host also reaches the client's copy for t
     setCookie: cookieLines,
   });
   // The service's own session for the whole domain is no copy.
+  appState.setState(STATE.USER.HAS_HOST_SESSION, false);
   expect(await installInterceptor(url => url, [domainCookie]).receive(answer)).toEqual({
     setCookie: cookieLines,
   });
   // Nor does the copy stay when the host ends its session.
   appState.setState(STATE.USER.HAS_HOST_SESSION, true);
+  // The browser may have refused a new one with "SameSite", which the client then stores.
+  await installInterceptor(url => url, [domainCookie]).receive(answer);
   const lastLine = 'RIROVO=; Path=/; Max-Age=0; SameSite=None';
   const lastAnswer = { url: HOME, responseHeaders: { 'set-cookie': [lastLine] } };
   expect(await installInterceptor(url => url, [domainCookie]).receive(lastAnswer)).toEqual({
     setCookie: [`${lastLine}; HttpOnly; Domain=.school.test`, lastLine],
+  });
+  // From then on, the service may have gone over to sessions for the whole domain.
+  expect(await installInterceptor(url => url, [domainCookie]).receive(lastAnswer)).toEqual({
+    setCookie: [lastLine],
   });
 });
 

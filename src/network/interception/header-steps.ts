@@ -1,3 +1,4 @@
+import { Cookie } from 'tough-cookie';
 import { HttpLog } from '../../base/log/logger';
 import type { Page, RequestDetails } from '../../shell/types';
 import {
@@ -69,3 +70,11 @@ export const withSessionCopy = (lines: readonly string[], domain: string): strin
 
 const isSessionOfHost = (line: string) =>
   line.startsWith(`${SESSION_COOKIE}=`) && /;\s*path=\/(;|$)/i.test(line) && !/;\s*domain=/i.test(line);
+
+/** Whether these lines leave the host with a session of its own; undefined if they don't change it. */
+export function leavesHostSession(lines: readonly string[]): boolean | undefined {
+  const lastLine = lines.findLast(isSessionOfHost);
+  if (lastLine === undefined) return undefined;
+  const endMs = Cookie.parse(lastLine, { loose: true })?.expiryTime() ?? Number.POSITIVE_INFINITY;
+  return endMs > Date.now();
+}

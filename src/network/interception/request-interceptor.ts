@@ -20,6 +20,7 @@ import { doubleCloudCore } from '../rules/double-cloud-core';
 import { CacheRecovery } from './cache-recovery';
 import {
   adaptRequestHeaders,
+  leavesHostSession,
   removeRequestSource,
   toCrossSiteCookies,
   withSessionCopy,
@@ -134,7 +135,11 @@ export class RequestInterceptor {
     // If the answer ends the session, the browser has already deleted the host's own, and only the copy is left.
     const hasCopy = sessions.length > 1 || appState.getState(STATE.USER.HAS_HOST_SESSION);
     const sessionCopy = hasCopy && sessions.find(({ domain }) => domain?.startsWith('.'));
-    return { setCookie: sessionCopy ? withSessionCopy(setCookie, sessionCopy.domain!) : setCookie };
+    const hasHostSession = leavesHostSession(setCookie);
+    if (!sessionCopy || hasHostSession === undefined) return { setCookie };
+    // Once the host's own session has ended, one for the whole domain is the service's own.
+    appState.setState(STATE.USER.HAS_HOST_SESSION, hasHostSession);
+    return { setCookie: withSessionCopy(setCookie, sessionCopy.domain!) };
   }
 
   private handleFailure(request: RequestDetails & { error: string; fromCache: boolean }): void {
