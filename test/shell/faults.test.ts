@@ -208,6 +208,23 @@ test('a load can be stopped, and the page stays what it was', async () => {
   expect(await page.executeJavaScript('document.title')).toBe('stays');
 });
 
+test('scripts run in a page whose picture never comes, also if the page before it lacked one', async () => {
+  const server = createServer(({ url }, response) => {
+    if (url === '/picture') return;
+    response.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${url}</title><img src="picture">`);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { page } = window;
+  const whenFirstThere = nextEvent(page, 'dom-ready');
+  page.loadURL(`${origin}/first`).catch(() => {});
+  await whenFirstThere;
+  page.loadURL(`${origin}/second`).catch(() => {});
+  expect(await page.executeJavaScript('document.title')).toBe('/second');
+  server.close();
+  server.closeAllConnections();
+});
+
 test('a nested frame that cannot be loaded is reported, and the page itself loads', async () => {
   const whenFailed = nextEvent(window.page, 'did-fail-load');
   await window.page.loadURL(real.servePage('<iframe src="http://127.0.0.1:9/"></iframe>'));

@@ -348,6 +348,22 @@ test('a view that is taken out and put back keeps its page; in another window it
   view.destroy();
 });
 
+test('a script that waits for a page runs in it, also if that moves to another window meanwhile', async () => {
+  const view = await addView('');
+  const { hooks } = real.shell.network;
+  hooks.onBeforeRequest(() => new Promise(() => {}));
+  const whenLoaded = view.page.loadURL(real.servePage('<title>there</title>'));
+  await expect.poll(() => (view.page as ShellPage).isWaitingForDocument).toBe(true);
+  const whenRun = view.page.executeJavaScript('document.title');
+  hooks.onBeforeRequest(null);
+  const otherWindow = real.shell.windows.create({ width: 300, height: 300 });
+  otherWindow.addView(view);
+  expect(await whenRun).toBe('there');
+  await whenLoaded;
+  otherWindow.destroy();
+  view.destroy();
+});
+
 test('a page whose address has a fragment is loaded anew by a reload, also after one that the server did not answer', async () => {
   const view = await addView('<title>new</title>');
   await view.page.loadURL(`${view.page.url}#lesson`);

@@ -16,6 +16,27 @@ interface Waiter<T = void> {
   reject: (error: ShellError) => void;
 }
 
+/** A document on its way, not yet shown. */
+interface NextDocument {
+  readonly id: string;
+  readonly url: string;
+  /** Whether it is the shown one, loaded anew. */
+  readonly isReload: boolean;
+  /** Its request has left: by then all nested frames have agreed that the page may be left. */
+  isRequested: boolean;
+  /** Set if the engine reports events of the document before it announces it. */
+  progress?: 'dom-ready' | 'loaded';
+}
+
+interface ShownDocument {
+  readonly id: string;
+  readonly url: string;
+  /** The engine shows a page of its own, because the load has failed. */
+  readonly isErrorPage: boolean;
+  /** Readable: only pictures are missing. */
+  stage: 'arriving' | 'readable' | 'complete';
+}
+
 const ABORTED = 'net::ERR_ABORTED';
 
 /**
@@ -23,11 +44,8 @@ const ABORTED = 'net::ERR_ABORTED';
  * when the next one is on its way.
  */
 export class LoadTracker {
-  /** On its way, not yet shown. `progress` is set if the engine reports events of the document before it announces it. */
-  private nextDocument: { id: string; url: string; progress?: 'dom-ready' | 'loaded' } | null = null;
-  private shownId = '';
-  private shownUrl = '';
-  private isShownLoaded = true;
+  nextDocument: NextDocument | null = null;
+  shownDocument: ShownDocument = { id: '', url: '', isErrorPage: false, stage: 'complete' };
   private isStartAnnounced = false;
   /** How the last loads ended, since `whenLoaded` may be called only after the end. */
   private readonly outcomes = new Map<string, ShellError | null>();
@@ -37,25 +55,23 @@ export class LoadTracker {
 
   constructor(private readonly listener: LoadListener) {}
 
-  get isLoading(): boolean {
-    return this.openLoadId !== null;
+  get latestDocument(): NextDocument | ShownDocument {
+    return this.nextDocument ?? this.shownDocument;
   }
 
   /** The id of the load that hasn't ended. */
   get openLoadId(): string | null {
-    if (this.nextDocument) return this.nextDocument.id;
-    return this.isShownLoaded ? null : this.shownId;
+    return this.nextDocument || !this.isShownLoaded ? this.latestDocument.id : null;
   }
 
-  /** True while the engine holds messages to the frame back. */
-  get isWaitingForDocument(): boolean {
-    return this.nextDocument !== null;
+  private get isShownLoaded(): boolean {
+    return this.shownDocument.stage === 'complete';
   }
 
-  handleStart(id: string, url: string): void {
-    if (this.nextDocument?.id === id || this.shownId === id) return;
+  handleStart(id: string, url: string, isReload = false): void {
+    if (this.nextDocument?.id === id || this.shownDocument.id === id) return;
     if (this.nextDocument) this.fail(this.nextDocument.id, ABORTED, this.nextDocument.url);
-    this.nextDocument = { id, url };
+    this.nextDocument = { id, url, isReload, isRequested: false };
     for (const { resolve } of this.startWaiters.splice(0)) resolve(id);
     this.announceStart();
   }
@@ -65,13 +81,15 @@ export class LoadTracker {
     return new Promise((resolve, reject) => this.startWaiters.push({ resolve, reject }));
   }
 
+  handleRequest(id: string): void {
+    if (this.nextDocument?.id === id) this.nextDocument.isRequested = true;
+  }
+
   handleCommit(id: string, url: string, failedUrl?: string): void {
-    if (!this.isShownLoaded && this.shownId) this.fail(this.shownId, ABORTED, url);
+    if (!this.isShownLoaded) this.fail(this.shownDocument.id, ABORTED, url);
     const progress = this.nextDocument?.id === id && this.nextDocument.progress;
     if (this.nextDocument?.id === id) this.nextDocument = null;
-    this.shownId = id;
-    this.shownUrl = url;
-    this.isShownLoaded = false;
+    this.shownDocument = { id, url, isErrorPage: failedUrl !== undefined, stage: 'arriving' };
     this.announceStart();
     this.listener.onCommitted(failedUrl ?? url);
     // The engine shows an error page of its own. That this page loads doesn't make the load a success.
@@ -81,14 +99,14 @@ export class LoadTracker {
   }
 
   handleDomReady(id: string): void {
-    if (id === this.shownId) this.listener.onDomReady();
+    if (id === this.shownDocument.id) this.listener.onDomReady();
     else if (this.nextDocument?.id === id) this.nextDocument.progress = 'dom-ready';
   }
 
   handleFinish(id: string): void {
     if (this.nextDocument?.id === id) this.nextDocument.progress = 'loaded';
-    if (id !== this.shownId || this.isShownLoaded) return;
-    this.isShownLoaded = true;
+    if (id !== this.shownDocument.id || this.isShownLoaded) return;
+    this.shownDocument.stage = 'complete';
     if (!this.outcomes.has(id)) {
       this.settle(id, null);
       this.listener.onFinished();
@@ -99,7 +117,7 @@ export class LoadTracker {
   /** `text` is the engine's: "net::ERR_...". */
   fail(id: string, text: string, url: string): void {
     if (this.nextDocument?.id === id && text === ABORTED) this.nextDocument = null;
-    if (id === this.shownId && text === ABORTED) this.isShownLoaded = true;
+    if (id === this.shownDocument.id && text === ABORTED) this.shownDocument.stage = 'complete';
     if (!this.outcomes.has(id)) {
       const { description, code } = describeError(text);
       this.settle(
@@ -115,9 +133,9 @@ export class LoadTracker {
   handleRequestFailure(id: string, text: string): void {
     this.lastFailure = { id, text };
     if (this.nextDocument?.id === id && text) this.fail(id, text, this.nextDocument.url);
-    if (this.shownId !== id || this.isShownLoaded || !text) return;
-    this.isShownLoaded = true;
-    this.fail(id, text, this.shownUrl);
+    if (this.shownDocument.id !== id || this.isShownLoaded || !text) return;
+    this.shownDocument.stage = 'complete';
+    this.fail(id, text, this.shownDocument.url);
   }
 
   /** The error text of a nested frame's document, whose request has failed a moment ago. */
@@ -132,7 +150,7 @@ export class LoadTracker {
     // Without a new document: a download, an empty answer, a stopped load.
     else if (this.nextDocument) this.fail(this.nextDocument.id, ABORTED, this.nextDocument.url);
     // The engine doesn't tell that a document is complete if that has begun a download while it was loading.
-    else this.handleFinish(this.shownId);
+    else this.handleFinish(this.shownDocument.id);
   }
 
   /** Settles as the load does. */
@@ -149,7 +167,7 @@ export class LoadTracker {
     for (const { reject } of this.startWaiters.splice(0)) reject(error);
     for (const id of [...this.waiters.keys()]) this.settle(id, error);
     this.nextDocument = null;
-    this.isShownLoaded = true;
+    this.shownDocument.stage = 'complete';
     this.announceStopIfDone();
   }
 
@@ -160,7 +178,7 @@ export class LoadTracker {
   }
 
   private announceStopIfDone(): void {
-    if (this.isLoading || !this.isStartAnnounced) return;
+    if (this.openLoadId || !this.isStartAnnounced) return;
     this.isStartAnnounced = false;
     this.listener.onStopped();
   }

@@ -187,11 +187,11 @@ export class ShellPage extends Events<PageEvents> implements Page {
   }
 
   canGoBack(): boolean {
-    return this.loading.canGoBack;
+    return this.loading.history.canGoBack;
   }
 
   goBack(): void {
-    this.loading.goBack();
+    this.loading.history.goBack();
   }
 
   async executeJavaScript<T = Transferable>(code: string, userGesture = false): Promise<T> {
