@@ -58,14 +58,16 @@ test('a view that crashes reports it and can load again, and the other views kee
   for (const view of [firstView, secondView, thirdView]) view!.destroy();
 });
 
-test('a page that crashes in its first moments rejects its load', async () => {
+test('a page that crashes in its first moments rejects its load, and a script that waits for it', async () => {
   const view = real.shell.windows.createView();
   window.addView(view);
   const whenFailed = view.page.loadURL(real.servePage('', 'young.localhost')).catch(error => error.kind);
+  const whenScriptFailed = view.page.executeJavaScript('1').catch(error => error.kind);
   const { page } = view as never as { page: { session?: { send(method: string): Promise<unknown> } } };
   await expect.poll(() => page.session, { interval: 1 }).toBeTruthy();
   page.session!.send('Page.crash').catch(() => {});
   expect(await whenFailed).toBe('crashed');
+  expect(await whenScriptFailed).toBe('crashed');
   view.destroy();
 });
 

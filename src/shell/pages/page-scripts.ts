@@ -38,6 +38,7 @@ export class PageScripts {
   ): Promise<Protocol.Runtime.RemoteObject> {
     const { page } = this;
     page.checkAlive();
+    if (page.hasCrashed) throw page.createCrashError();
     if (!page.session) throw new ShellError('closed', `page ${page.id} shows nothing`);
     const answer = await this.rejectOnCrash(
       page.session.send('Runtime.evaluate', { expression, ...options }),
