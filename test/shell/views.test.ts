@@ -365,7 +365,7 @@ test('a script that waits for a page runs in it, also if that moves to another w
 });
 
 test('a page whose address has a fragment is loaded anew by a reload, also after one that the server did not answer', async () => {
-  const view = await addView('<title>new</title>');
+  const view = await addView('<title>new</title><script>const history = []</script>');
   await view.page.loadURL(`${view.page.url}#lesson`);
   await view.page.executeJavaScript(`document.title = 'old'`);
   const { hooks } = real.shell.network;

@@ -131,8 +131,10 @@ export class PageLoading implements LoadListener {
     }
     if (!session || hasCrashed || (await endIfStuck(this.page))) this.loadInBackground(this.url);
     else {
-      // Without the first step, the browser would send a form again that has led to this document.
-      const expression = `history.replaceState(history.state, '', location.href); location.reload()`;
+      // Without the first step, the browser would send a form again that has led to this document. A page may have a global
+      // `history` of its own.
+      const keepState = `const { history } = window; history.replaceState(history.state, '', location.href)`;
+      const expression = `try { ${keepState} } finally { location.reload() }`;
       await session.send('Runtime.evaluate', { expression });
     }
   }
