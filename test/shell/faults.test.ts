@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -210,9 +210,11 @@ test('a load can be stopped, and the page stays what it was', async () => {
   expect(await page.executeJavaScript('document.title')).toBe('stays');
 });
 
-test('scripts run in a page whose picture never comes, also if the page before it lacked one', async () => {
+test('scripts run in a page whose picture never comes, also if the page before it lacked one, and after a download', async () => {
+  const download = createDeferred<ServerResponse>();
   const server = createServer(({ url }, response) => {
     if (url === '/picture') return;
+    if (url === '/download') return download.resolve(response);
     response.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${url}</title><img src="picture">`);
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
@@ -223,6 +225,11 @@ test('scripts run in a page whose picture never comes, also if the page before i
   await whenFirstThere;
   page.loadURL(`${origin}/second`).catch(() => {});
   expect(await page.executeJavaScript('document.title')).toBe('/second');
+  await page.executeJavaScript(`void (location.href = '/download')`);
+  const answer = await download.promise;
+  const whenRun = page.executeJavaScript('document.title');
+  answer.writeHead(204).end();
+  expect(await whenRun).toBe('/second');
   server.close();
   server.closeAllConnections();
 });

@@ -214,7 +214,11 @@ export class PageLoading implements LoadListener {
     });
     on('Network.requestWillBeSent', ({ requestId }) => this.tracker.handleRequest(requestId));
     on('Network.loadingFailed', ({ requestId, type, errorText }) => {
-      if (type === 'Document') this.tracker.handleRequestFailure(requestId, errorText);
+      if (type !== 'Document') return;
+      this.tracker.handleRequestFailure(requestId, errorText);
+      this.updatePort();
+      // After a download the page goes on as it was. If it lacks a picture, it doesn't stop loading.
+      this.page.scripts.runWaiting();
     });
   }
 
