@@ -67,8 +67,8 @@ export class PageLoad {
       if (!(await this.isStillIn(seat))) throw createMovedError();
       if (documentId) await this.tracker.whenLoaded(documentId);
     } catch (error) {
-      const isRefused = (error as ShellError).code === REFUSED_CODE && !this.isPastWorker;
-      if (isRefused && !this.isReplaced) return this.loadPastWorker();
+      const isRefused = (error as ShellError).code === REFUSED_CODE;
+      if (isRefused && !this.isPastWorker) return this.loadPastWorker();
       if (await this.isStillIn(seat)) throw error;
       // The view went to another window meanwhile, or its window was closed: the load goes on where it is now.
       await this.load();
@@ -80,18 +80,19 @@ export class PageLoad {
    * changed its headers, or may have answered before the shell could do that, as after a start.
    */
   private async loadPastWorker(): Promise<void> {
-    const setBypass = async (on: boolean) => {
+    // Nobody waits for the answer: a page that has crashed gives none.
+    const setBypass = (on: boolean) => {
       this.isPastWorker = on;
-      await this.page.session?.send('Network.setBypassServiceWorker', { bypass: on });
+      this.page.session?.send('Network.setBypassServiceWorker', { bypass: on }).catch(() => {});
     };
     this.isStarting = true;
     await delay(REFUSED_PAUSE_MS);
     this.checkNotReplaced();
+    setBypass(true);
     try {
-      await setBypass(true);
       await this.load();
     } finally {
-      inBackground(setBypass(false));
+      setBypass(false);
     }
   }
 
