@@ -89,16 +89,31 @@ test('a page that hangs is reported, and another page can replace it', async () 
   view.destroy();
 });
 
-/** Reloads the page. Its next document doesn't come until the returned function is called. */
-async function startLoading(page: Page): Promise<() => void> {
+/** Loads the page, or another one in its place. The document doesn't come until the returned function is called. */
+async function startLoading(page: Page, url = page.url): Promise<() => void> {
   const { hooks } = real.shell.network;
   const { promise, resolve } = createDeferred();
   hooks.onBeforeRequest(() => promise.then(() => ({})));
-  page.reload();
+  page.loadURL(url).catch(() => {});
   await expect.poll(() => (page as ShellPage).isWaitingForDocument).toBe(true);
   hooks.onBeforeRequest(null);
   return resolve;
 }
+
+test('scripts run in a page if the process of the one before has died while it was on its way', async () => {
+  const view = await addView('before.localhost');
+  const { page } = view;
+  const processId = await page.getOSProcessId();
+  const continueLoading = await startLoading(page, real.servePage('<title>after</title>', 'after.localhost'));
+  const whenCrashed = nextEvent(page, 'process-gone');
+  process.kill(processId, 'SIGKILL');
+  await whenCrashed;
+  const whenLoaded = nextEvent(page, 'did-finish-load');
+  continueLoading();
+  await whenLoaded;
+  expect(await page.executeJavaScript('document.title')).toBe('after');
+  view.destroy();
+});
 
 test('a page that hangs while it reloads can be replaced, too', async () => {
   const [view, neighbour] = [await addView('anew.localhost'), await addView('anew.localhost')];

@@ -408,9 +408,10 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   /**
    * Called when a new document is shown. The engine doesn't report that the last one's title and full screen have
-   * ended.
+   * ended. If its process has died while this one was on its way, the page goes on.
    */
   onNewDocument(): void {
+    this.hasCrashed = false;
     this.title = '';
     this.processId = 0;
     this.setFullScreen(false);
