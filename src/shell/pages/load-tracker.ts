@@ -185,7 +185,7 @@ export class LoadTracker {
 
   private settle(id: string, error: ShellError | null): void {
     this.outcomes.set(id, error);
-    if (this.outcomes.size > 4) this.outcomes.delete(this.outcomes.keys().next().value!);
+    if (this.outcomes.size > 20) this.outcomes.delete(this.outcomes.keys().next().value!);
     for (const { resolve, reject } of this.waiters.get(id) ?? []) error ? reject(error) : resolve();
     this.waiters.delete(id);
   }
