@@ -212,6 +212,17 @@ test('a load that fails rejects with the reason, and the page can load again', a
   expect(await page.executeJavaScript('document.title')).toBe('b');
 });
 
+test('a load that has waited for a busy page to close does not replace a newer one', async () => {
+  const busyView = await addView('busy.localhost');
+  busyView.page.executeJavaScript('for (const end = Date.now() + 2000; Date.now() < end;);').catch(() => {});
+  busyView.destroy();
+  const { page } = window;
+  const whenFirstFailed = page.loadURL(real.servePage('', 'busy.localhost')).catch(error => error.code);
+  await page.loadURL(real.servePage('<title>last</title>', 'last.localhost'));
+  expect(await whenFirstFailed).toBe(-3);
+  expect(await page.executeJavaScript('document.title')).toBe('last');
+});
+
 test('a load can be stopped, and the page stays what it was', async () => {
   const { page } = window;
   await page.loadURL(real.servePage('<title>stays</title>'));
