@@ -1,3 +1,22 @@
+/**
+ * The `stage` of a page's load:
+ *
+ *              navigation           document                    load event
+ *               started            committed
+ *    starting ───────────► awaited ──────────► arriving ────────────────────────────► complete
+ *       ▲                     ▲                   │                                    ▲ │ │
+ *       │                     │                   │ PICTURES_LIMIT_MS                  │ │ │
+ *       │                     │                   │ after DOMContentLoaded  load event │ │ │
+ *       │                     │                   └───────────────► readable ──────────┘ │ │
+ *       │                     └───────────── the page itself navigates ──────────────────┘ │
+ *       └─────────────────────────── the client loads an address ──────────────────────────┘
+ *
+ * The two lowest arrows also start at "arriving" and "readable". Until the commit, the page shows its previous document. If
+ * no new document comes, as after a download, the stage is again that of the previous document. A crash leads to "complete".
+ *
+ * `PageLoading` keeps the page's address and the client's last load, `PageLoad` whether that load is starting, and
+ * `LoadTracker` the awaited document and the shown one with its stage.
+ */
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { Protocol } from 'devtools-protocol';
@@ -47,10 +66,7 @@ export class PageLoading implements LoadListener {
     this.history = new PageHistory(page);
   }
 
-  /**
-   * How far the page's load has come. Starting: the engine has not started it yet. Awaited: the page still shows the last
-   * document.
-   */
+  /** See the diagram at the top. */
   private get stage(): 'starting' | 'awaited' | 'arriving' | 'readable' | 'complete' {
     if (this.tracker.nextDocument) return 'awaited';
     return this.clientLoad?.isStarting ? 'starting' : this.tracker.shownDocument.stage;
