@@ -8,7 +8,7 @@ import { inBackground } from '../tools/in-background';
 import { within } from '../tools/time-limit';
 import { describeError } from './engine-errors';
 import type { LoadTracker } from './load-tracker';
-import type { Seat, ShellPage } from './page';
+import type { FrameSeat, ShellPage } from './page';
 
 /** A navigation whose request the shell has not seen by then is lost and sent again, unless the browser is busy. */
 const LOST_LIMIT_MS = 3000;
@@ -100,7 +100,7 @@ export class PageLoad {
     if (this.isReplaced) throw createLoadError('net::ERR_ABORTED', this.url);
   }
 
-  private async isStillIn(seat: Seat): Promise<boolean> {
+  private async isStillIn(seat: FrameSeat): Promise<boolean> {
     return this.page.isDestroyed || this.page.hasCrashed || seat === (await this.findSeat());
   }
 
@@ -108,7 +108,7 @@ export class PageLoad {
    * Finds the page's frame. If a window closes before it has made one, another window does; if a window's process
    * crashes, the window starts again, however often that happens.
    */
-  private async findSeat(): Promise<Seat> {
+  private async findSeat(): Promise<FrameSeat> {
     for (let closedHostCount = 0; ; ) {
       try {
         return await this.page.whenSeated();
@@ -124,7 +124,7 @@ export class PageLoad {
   }
 
   /** Returns the document's id; none for a step within the document. */
-  private async navigate({ host, frameId }: Seat): Promise<string | undefined> {
+  private async navigate({ host, frameId }: FrameSeat): Promise<string | undefined> {
     const { page, tracker } = this;
     const url = this.url === BLANK ? EMPTY_PAGE_ADDRESS : addressMap.toEngine(this.url);
     const mustRestart = page.hasCrashed || (await endIfStuck(page));

@@ -45,8 +45,8 @@ export interface FrameHost {
   call<K extends keyof FrameCalls>(name: K, ...args: Parameters<FrameCalls[K]>): Promise<void>;
 }
 
-/** Where a page lives: a frame in some window's host page. */
-export interface Seat {
+/** The frame in which a page lives. `Seat` in `windows/seating.ts` is the same, with the whole window. */
+export interface FrameSeat {
   readonly host: FrameHost;
   readonly frameId: string;
 }
@@ -67,7 +67,7 @@ export interface PageSurroundings {
   /** Whether this is neither a stranger's page nor courseware. */
   isOfService(page: Pick<ShellPage, 'url' | 'kind'>): boolean;
   /** Finds the page's frame. A view that is in no window yet has its frame in some window, out of sight. */
-  findSeat(page: ShellPage): Promise<Seat>;
+  findSeat(page: ShellPage): Promise<FrameSeat>;
   /** Settles when no closed page that may hang is left in the process that will show this address. */
   whenProcessFree(url: string): Promise<void>;
   capture(page: ShellPage, rectangle?: Rectangle): Promise<Picture>;
@@ -282,7 +282,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
     return this.surroundings.whenProcessFree(url);
   }
 
-  whenSeated(): Promise<Seat> {
+  whenSeated(): Promise<FrameSeat> {
     return this.isDestroyed ? Promise.reject(this.createGoneError()) : this.surroundings.findSeat(this);
   }
 

@@ -41,7 +41,7 @@ export function keepKeyboardWithPage(focusPage: () => void): void {
  */
 export function makeMessageLimit(onExceeded: (pageId: number, origin: string) => void) {
   /** From a page that sends more, the browser hardly gets to anything else, and all windows wait. */
-  const MAX_MESSAGES = 5000;
+  const MAX_POSTED_MESSAGES = 5000;
   /**
    * How many messages each page and its frames have sent. One is forgotten in each millisecond: from a page that
    * never stops sending, a busy computer gets more than these 1000 a second, but fewer than 5000.
@@ -54,12 +54,12 @@ export function makeMessageLimit(onExceeded: (pageId: number, origin: string) =>
     if (elapsedMs > 1000) {
       forgottenAt += elapsedMs;
       for (const [senderId, count] of counts)
-        counts.set(senderId, Math.max(0, Math.min(count, MAX_MESSAGES) - elapsedMs));
+        counts.set(senderId, Math.max(0, Math.min(count, MAX_POSTED_MESSAGES) - elapsedMs));
     }
     const count = (counts.get(pageId) ?? 0) + 1;
     counts.set(pageId, count);
-    if (count === MAX_MESSAGES) onExceeded(pageId, origin);
-    return count >= MAX_MESSAGES;
+    if (count === MAX_POSTED_MESSAGES) onExceeded(pageId, origin);
+    return count >= MAX_POSTED_MESSAGES;
   };
 }
 
