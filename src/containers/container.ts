@@ -71,33 +71,7 @@ export class Container {
     }
   }
 
-  /** Starts with the parameters of the last start, overridden by `changes`. */
-  restart(changes: StartParams = {}): Promise<Hooks> {
-    return this.start({ ...this.startParams, ...changes });
-  }
-
-  async loadAsync(options: StartParams = {}): Promise<Hooks> {
-    await this.restart(options);
-    return Hooks.LOAD;
-  }
-
   // --- hooks; each resolves to its name, or rejects with a `ContainerTaskError` or `ActivityOverError`
-
-  bootstrapAsync({ params = {} }: HookOptions = {}): Promise<Hooks> {
-    return this.activity.runInTurn(() => this.activity.trigger(Hooks.BOOTSTRAP, params));
-  }
-
-  updateAsync({ params = {} }: HookOptions = {}): Promise<Hooks> {
-    return this.activity.runInTurn(() => this.activity.change(Hooks.UPDATE, params));
-  }
-
-  pauseAsync(): Promise<Hooks> {
-    return this.activity.runInTurn(() => this.activity.trigger(Hooks.PAUSE));
-  }
-
-  resumeAsync(): Promise<Hooks> {
-    return this.activity.resume();
-  }
 
   resetAsync(): Promise<Hooks> {
     return this.activity.reset();
@@ -116,24 +90,6 @@ export class Container {
   hookFinished(sender: Pick<Page, 'id'>, report: HookReport | undefined): void {
     for (const activity of [this.previousActivity, this.activity])
       activity?.view?.receiveReport(sender, report);
-  }
-
-  receiveSignal(signals: unknown[]): void {
-    this.activity.receiveSignal(signals);
-  }
-
-  /**
-   * Resolves when the page has processed the recovered signals; rejects when the page goes before that. While the
-   * container isn't active, it resolves at once, and the page gets the signals as soon as it is.
-   */
-  async recover(signals: unknown[]): Promise<void> {
-    if (!this.active) {
-      this.recoverSignals = signals;
-      return;
-    }
-    this.recovery = createDeferred();
-    await this.activity.runInTurn(() => this.sendRecovered(signals));
-    await this.recovery.promise;
   }
 
   private async sendRecovered(signals: unknown[]): Promise<void> {
@@ -157,6 +113,56 @@ export class Container {
     for (const handler of this.getStateHandlers(this.state)) handler(this);
   }
 
+  getStateHandlers(state: ContainerState): StateHandler[] {
+    return this.stateHandlerMap.get(state) ?? [];
+  }
+
+  // --- for code that is added to the client, which calls none of these itself; the hooks settle like those above
+
+  /** Starts with the parameters of the last start, overridden by `changes`. */
+  restart(changes: StartParams = {}): Promise<Hooks> {
+    return this.start({ ...this.startParams, ...changes });
+  }
+
+  async loadAsync(options: StartParams = {}): Promise<Hooks> {
+    await this.restart(options);
+    return Hooks.LOAD;
+  }
+
+  bootstrapAsync({ params = {} }: HookOptions = {}): Promise<Hooks> {
+    return this.activity.runInTurn(() => this.activity.trigger(Hooks.BOOTSTRAP, params));
+  }
+
+  updateAsync({ params = {} }: HookOptions = {}): Promise<Hooks> {
+    return this.activity.runInTurn(() => this.activity.change(Hooks.UPDATE, params));
+  }
+
+  pauseAsync(): Promise<Hooks> {
+    return this.activity.runInTurn(() => this.activity.trigger(Hooks.PAUSE));
+  }
+
+  resumeAsync(): Promise<Hooks> {
+    return this.activity.resume();
+  }
+
+  receiveSignal(signals: unknown[]): void {
+    this.activity.receiveSignal(signals);
+  }
+
+  /**
+   * Resolves when the page has processed the recovered signals; rejects when the page goes before that. While the
+   * container isn't active, it resolves at once, and the page gets the signals as soon as it is.
+   */
+  async recover(signals: unknown[]): Promise<void> {
+    if (!this.active) {
+      this.recoverSignals = signals;
+      return;
+    }
+    this.recovery = createDeferred();
+    await this.activity.runInTurn(() => this.sendRecovered(signals));
+    await this.recovery.promise;
+  }
+
   addStateHandler(state: ContainerState, handler: StateHandler): void {
     this.stateHandlerMap.set(state, [...this.getStateHandlers(state), handler]);
   }
@@ -167,9 +173,5 @@ export class Container {
       ? this.getStateHandlers(state).filter(registered => registered !== handler)
       : [];
     this.stateHandlerMap.set(state, remainingHandlers);
-  }
-
-  getStateHandlers(state: ContainerState): StateHandler[] {
-    return this.stateHandlerMap.get(state) ?? [];
   }
 }
