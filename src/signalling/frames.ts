@@ -74,7 +74,10 @@ export function readNoteSignals(entries: NoteEntry[]): ClassSignal[] {
   });
 }
 
-/** What the last signal of a stream says about the interactions that were open. */
+/**
+ * What the last signal of a stream says about the interactions that were open. The service's answer begins with that
+ * signal.
+ */
 export function formatMsgList(list: NoteEntry[]): {
   signal_id?: number | string;
   interact_contain_id: unknown[];

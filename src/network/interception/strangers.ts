@@ -34,7 +34,7 @@ export function mayFetch(request: PageRequest): boolean {
     roleOfFrame(...pagesBehind(request)) === 'stranger'
   )
     return false;
-  // A frame that shows nothing yet is led by the page around it.
+  // A page may use its own server, even on this computer. An empty frame may use that of the page around it.
   const requestingUrls = [frame?.url ?? '', ...pagesBehind(request).slice(0, 1)];
   const isOwnServer =
     originOf(url) !== '' && requestingUrls.some(pageUrl => originOf(pageUrl) === originOf(url));
