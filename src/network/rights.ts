@@ -41,7 +41,7 @@ export type Role =
    * them.
    */
   | 'courseware'
-  /** A frame within a page, or a page of another host of the service. */
+  /** A page of the service or the client, but no main page: a frame, or a page of another host of the service. */
   | 'guest'
   /** The engine's page for a failed load. Other pages of the same site can run scripts in it. */
   | 'failed'
@@ -150,7 +150,10 @@ function roleOfMainFrame(url: string, page: Page, window: Window | null): Role {
   return isRoom && !isWritableLessonFile(plainUrl) ? 'room' : roleOfFrame(url);
 }
 
-/** A frame's role, by its address and those of the pages around it. */
+/**
+ * A frame's role, by its address and those of the pages around it. It is "guest" if all of them belong to the service or
+ * ship with the client.
+ */
 export function roleOfFrame(...addresses: string[]): 'guest' | 'courseware' | 'stranger' {
   if (!addresses.every(isOwnPage)) return 'stranger';
   return addresses.some(isFetchedPage) ? 'courseware' : 'guest';
