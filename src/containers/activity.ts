@@ -77,7 +77,8 @@ type WithRetries = (work: () => Promise<Hooks>) => Promise<Hooks>;
 
 /** What the owner does when the page of an open activity reloads or dies. */
 export interface Restorer {
-  readonly withRetries: WithRetries;
+  /** All work that the returned function gets shares one number of retries. */
+  createRetries(activity: Activity): WithRetries;
   /** The activity gets another page when its page dies, or hangs, while it has nothing to do. */
   readonly reopens: boolean;
 }
@@ -100,6 +101,8 @@ export class Activity {
   private readonly packageReady = createDeferred();
   private whenPlaceFree: Promise<unknown> = Promise.resolve();
   private startWithRetries: WithRetries = work => work();
+  /** Shared by all reloads, so that a page that crashes on each of them doesn't come back without end. */
+  private restoreWithRetries: WithRetries = work => work();
   private reopenedAt = 0;
   private readonly turns: Turn[] = [];
   /** The last change that the page was told, and the signals since then. A page that replaces it gets them again. */
@@ -111,7 +114,7 @@ export class Activity {
 
   constructor(
     private readonly container: Container,
-    private readonly restorer: Restorer = { withRetries: work => work(), reopens: false },
+    private readonly restorer: Restorer = { createRetries: () => work => work(), reopens: false },
   ) {}
 
   get view(): LentView | undefined {
@@ -142,6 +145,7 @@ export class Activity {
   /** Starts the activity before its package is there, which may take a minute. Signals that follow wait for it. */
   begin(whenPlaceFree: Promise<unknown>): void {
     this.whenPlaceFree = whenPlaceFree;
+    this.restoreWithRetries = this.restorer.createRetries(this);
     this.enter({ name: 'starting' });
     this.runInTurn(() => Promise.all([this.packageReady.promise, whenPlaceFree])).catch(() => {});
     this.whenOpen = this.runInTurn(() => this.startWithRetries(() => this.loadPage()));
@@ -168,12 +172,13 @@ export class Activity {
   /** Opens another page in place of one that has died while it had nothing to do. */
   private async reopen(): Promise<void> {
     if (Date.now() - this.reopenedAt < MIN_LIFE_MS) return this.end('its page dies again and again');
+    this.restoreWithRetries = this.restorer.createRetries(this);
     await this.restore(() => this.loadPage());
     this.reopenedAt = Date.now();
   }
 
   private restore(work: () => Promise<Hooks>): Promise<Hooks> {
-    return this.runInTurn(() => this.restorer.withRetries(work));
+    return this.runInTurn(() => this.restoreWithRetries(work));
   }
 
   /** Loads a new page and restores the state of the last one in it. */

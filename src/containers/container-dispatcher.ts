@@ -157,7 +157,10 @@ export class ContainerDispatcher {
     await whenConsumed;
   }
 
-  /** Binds a request to the current activity before it waits for its package, so that it can't reach a later one. */
+  /**
+   * Binds a request to its activity before it waits for its package, so that it can't reach a later one. A start begins the
+   * activity, and an update announces the change.
+   */
   private bindToActivity(request: SignalConsumeConfig): Consumption | undefined {
     const { container, signalType } = request;
     if (!container) return undefined;
@@ -168,11 +171,13 @@ export class ContainerDispatcher {
   }
 
   private beginActivity(start: SignalConsumeConfig, container: Container): Activity {
-    const activity: Activity = container.begin({
-      withRetries: work => this.restore({ request: start, activity, retryCount: 0 }, work),
+    return container.begin({
+      createRetries: activity => {
+        const consumption = { request: start, activity, retryCount: 0 };
+        return work => this.restore(consumption, work);
+      },
       reopens: Boolean(this.options.reopensActivities) && !isCourse(container.containerName),
     });
-    return activity;
   }
 
   private async consumeSignal(consumption: Consumption): Promise<void> {

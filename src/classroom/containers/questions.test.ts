@@ -733,6 +733,18 @@ test('a question whose page was only busy is not loaded anew, so the child loses
   expect(questionPage()).toBe(firstPage);
 });
 
+test('a question whose page crashes on each reload is given up', async () => {
+  lesson.ask();
+  await passTime(1000);
+  for (let n = 0; n < 10; n++) {
+    lesson.reload();
+    await passTime(10);
+    lesson.crash();
+    await passTime(2000);
+  }
+  expect(lesson.playedClass.host.views.has(QUESTION_NAME)).toBe(false);
+});
+
 test.each<[what: string, line: string, happens: () => void]>([
   [
     'belongs to no container',
