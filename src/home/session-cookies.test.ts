@@ -62,6 +62,19 @@ test.each([
 });
 
 test.each([
+  ['www.velmora.example', true],
+  ['.velmora.example', false],
+])(
+  "after a sign-in with a session of %s, the client knows whether it is the host's own",
+  async (domain, isOwn) => {
+    appState.setState(STATE.USER.HAS_HOST_SESSION, !isOwn);
+    const { cookies } = createCookieStore({ name: 'RIROVO', value: 's', domain });
+    await handleSameSite('https://www.velmora.example', cookies);
+    expect(appState.getState(STATE.USER.HAS_HOST_SESSION)).toBe(isOwn);
+  },
+);
+
+test.each([
   ['www.velmora.example', [2, 2, 1], ['velmora-school.example']],
   ['www.velmora-school.example', [1, 1, 2], ['velmora-class.example', 'velmora.example']],
 ])(

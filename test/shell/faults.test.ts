@@ -223,6 +223,11 @@ test('a load that has waited for a busy page to close does not replace a newer o
   expect(await page.executeJavaScript('document.title')).toBe('last');
 });
 
+test('a page that has loaded does not count as loading again', async () => {
+  await delay(3500);
+  expect(window.page.isLoading).toBe(false);
+});
+
 test('a load can be stopped, and the page stays what it was', async () => {
   const { page } = window;
   await page.loadURL(real.servePage('<title>stays</title>'));

@@ -524,6 +524,7 @@ test('history.back() leads through all that the student has seen', async () => {
   const redirectUrl = real.servePage(`<script>location.href = '${lessonUrl}'</script>`, 'partner.localhost');
   await run(`void (location.href = '${redirectUrl}')`);
   await expect.poll(() => page.url).toBe(lessonUrl);
+  await page.loadURL(lessonUrl);
   expect(await run('history.length')).toBe(2);
   // As pages do for a dialog that the back button closes.
   await run(`history.pushState('dialog', ''); history.back()`);

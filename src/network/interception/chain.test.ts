@@ -221,6 +221,8 @@ test("a new session of the home page's host also reaches the client's copy for t
   appState.setState(STATE.USER.HAS_HOST_SESSION, true);
   // The browser may have refused a new one with "SameSite", which the client then stores.
   await installInterceptor(url => url, [domainCookie]).receive(answer);
+  const otherAnswer = { url: HOME, responseHeaders: { 'set-cookie': ['theme=dark; Path=/'] } };
+  await installInterceptor(url => url, [domainCookie]).receive(otherAnswer);
   const lastLine = 'RIROVO=; Path=/; Max-Age=0; SameSite=None';
   const lastAnswer = { url: HOME, responseHeaders: { 'set-cookie': [lastLine] } };
   expect(await installInterceptor(url => url, [domainCookie]).receive(lastAnswer)).toEqual({

@@ -1,5 +1,6 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setTimeout as delay, setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { createDeferred } from '../../base/tools/deferred';
 import { Events } from '../../vocabulary/emitter';
 import type { ShellPage } from '../pages/page';
 import type { Rectangle, WindowOptions } from '../types';
@@ -9,14 +10,18 @@ import { ShellWindow, type WindowOwner } from './window';
 const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 };
 const SECOND_SCREEN = { x: 1920, y: 0, width: 1366, height: 768 };
 
-/** A window of an engine that has opened it on the first screen. `state` is what the engine has been told. */
-function openWindow(options: WindowOptions, screen?: Rectangle) {
+/**
+ * A window of an engine that has opened it on the first screen. `state` is what the engine has been told. On a display, the
+ * window can't be hidden.
+ */
+function openWindow(options: WindowOptions, screen?: Rectangle, isHeadless = true) {
   const state = { left: 0, top: 0, width: 1920, height: 1080, windowState: 'normal' };
   const host = Object.assign(new Events<Record<string, unknown[]>>(), {
     mode: 'normal',
     windowId: Promise.resolve(1),
     native: {
-      setShown: async () => true,
+      setShown: async () => isHeadless,
+      hideMinimized: () => {},
       setFrame: async () => {},
       removeBackground: async () => {},
       setSkipTaskbar: async () => {},
@@ -31,12 +36,15 @@ function openWindow(options: WindowOptions, screen?: Rectangle) {
     },
     call: async () => {},
   });
+  const firstPicture = createDeferred();
   const page = Object.assign(new Events<Record<string, unknown[]>>(), {
+    url: 'https://page.test/',
+    whenFirstPictureDrawn: firstPicture.promise,
     isFullScreen: false,
     isFocused: () => true,
     checkAlive: () => {},
   });
-  const owner = { isHeadless: true, findSeat: async () => ({ host }), setFocused: () => {} };
+  const owner = { isHeadless, findSeat: async () => ({ host }), setFocused: () => {} };
   const window = new ShellWindow(
     page as unknown as ShellPage,
     Promise.resolve(host as unknown as Host),
@@ -44,7 +52,7 @@ function openWindow(options: WindowOptions, screen?: Rectangle) {
     screen,
     owner as unknown as WindowOwner,
   );
-  return { window, page, host, state };
+  return { window, page, host, state, firstPicture };
 }
 
 test.each(['normal', 'maximized', 'fullscreen'])(
@@ -83,6 +91,19 @@ test('a video that ends while its window is minimised gives the screen back', as
   window.restore();
   expect(window.isFullScreen()).toBe(false);
 });
+
+test.each([true, false])(
+  'a window that cannot be hidden waits beyond the screens for the first picture of its page (show: %s)',
+  async show => {
+    const { window, state, firstPicture } = openWindow({ show }, SCREEN, false);
+    window.show();
+    await delay(100);
+    expect(state).toMatchObject({ left: -10_000, windowState: 'normal' });
+    firstPicture.resolve();
+    await window.whenShown();
+    expect(state).toMatchObject({ left: 560, windowState: 'normal' });
+  },
+);
 
 test('a class opens on the screen at which the student is looking', async () => {
   const { window, state } = openWindow({ fullscreen: true, show: false }, SECOND_SCREEN);
