@@ -12,6 +12,9 @@
  * Another start, the end of the class and the removal of the view lead from every state to "away" at once, except that
  * another start gives a page that is "ending" a moment to finish. Work that waits for an activity (for its package, its
  * page or a retry) is cancelled when the activity ends, so that it can't reach the next activity.
+ *
+ * A reset leads from "starting" to "away", too. From "away", the next change opens the same activity again if that was reset,
+ * or if it is the lesson's pages and their view was removed.
  */
 import { inBackground } from '../base/log/background';
 import { logDroppedSignal } from '../base/log/dropped-signals';

@@ -117,7 +117,7 @@ export class Container {
     return this.stateHandlerMap.get(state) ?? [];
   }
 
-  // --- for code that is added to the client, which calls none of these itself; the hooks settle like those above
+  // --- called only by code that is added to the client; the hooks settle like those above
 
   /** Starts with the parameters of the last start, overridden by `changes`. */
   restart(changes: StartParams = {}): Promise<Hooks> {

@@ -13,7 +13,7 @@ export interface SignalConsumeConfig {
   /** Empty for commands and permanent starts. */
   readonly signal: Partial<ClassSignal>;
   readonly consumeId?: string;
-  /** Whether the container has carried it out: only in the copy that `afterSignalHandled` gets. */
+  /** Whether the container has carried it out. Set only in copies, for `afterSignalHandled` and the counters. */
   readonly consumeResult?: boolean;
   readonly command?: ContainerSignalType;
   readonly commandData?: Record<string, unknown>;

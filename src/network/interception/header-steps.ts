@@ -72,7 +72,7 @@ const isSessionOfHost = (line: string) =>
   line.startsWith(`${SESSION_COOKIE}=`) && /;\s*path=\/(;|$)/i.test(line) && !/;\s*domain=/i.test(line);
 
 /** Whether these lines leave the host with a session of its own; undefined if they don't change it. */
-export function leavesHostSession(lines: readonly string[]): boolean | undefined {
+export function hasHostSessionAfter(lines: readonly string[]): boolean | undefined {
   const lastLine = lines.findLast(isSessionOfHost);
   if (lastLine === undefined) return undefined;
   const endMs = Cookie.parse(lastLine, { loose: true })?.expiryTime() ?? Number.POSITIVE_INFINITY;

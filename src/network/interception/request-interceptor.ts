@@ -20,7 +20,7 @@ import { doubleCloudCore } from '../rules/double-cloud-core';
 import { CacheRecovery } from './cache-recovery';
 import {
   adaptRequestHeaders,
-  leavesHostSession,
+  hasHostSessionAfter,
   removeRequestSource,
   toCrossSiteCookies,
   withSessionCopy,
@@ -135,7 +135,7 @@ export class RequestInterceptor {
     // If the answer ends the session, the browser has already deleted the host's own, and only the copy is left.
     const hasCopy = sessions.length > 1 || appState.getState(STATE.USER.HAS_HOST_SESSION);
     const sessionCopy = hasCopy && sessions.find(({ domain }) => domain?.startsWith('.'));
-    const hasHostSession = leavesHostSession(setCookie);
+    const hasHostSession = hasHostSessionAfter(setCookie);
     if (!sessionCopy || hasHostSession === undefined) return { setCookie };
     // Once the host's own session has ended, one for the whole domain is the service's own.
     appState.setState(STATE.USER.HAS_HOST_SESSION, hasHostSession);

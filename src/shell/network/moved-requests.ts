@@ -4,7 +4,7 @@ import type { RequestDetails } from '../types';
 import type { CookieStore } from './cookie-store';
 import { joinCookies } from './http-client';
 
-/** A request that a hook has sent to another host. */
+/** A request that a hook has sent to another address. */
 interface Move {
   host: string;
   isSecure: boolean;
@@ -30,7 +30,8 @@ export class MovedRequests {
   async add(request: RequestDetails, headers: Record<string, string>, address: string): Promise<void> {
     const identityHeaders = await this.readIdentityHeaders(request, headers);
     const { host, protocol } = new URL(address);
-    // `addHostCookies` reads those of the same host again for each request. A sign-out may end the session and then redirect.
+    // Within a host, no cookies are carried along, because an answer may end the session and redirect. `addHostCookies` reads
+    // the present ones for each request.
     if (identityHeaders?.Cookie && host === new URL(request.url).host) identityHeaders.Cookie = '';
     keepLatest(this.moves, request.id, { host, isSecure: protocol === 'https:', identityHeaders });
   }

@@ -47,7 +47,7 @@ export class LoadTracker {
   nextDocument: NextDocument | null = null;
   shownDocument: ShownDocument = { id: '', url: '', isErrorPage: false, stage: 'complete' };
   private isStartAnnounced = false;
-  /** How the last loads ended, since `whenLoaded` may be called only after the end. */
+  /** How the last loads ended: a load may be over before `whenLoaded` is called. */
   private readonly outcomes = new Map<string, ShellError | null>();
   private readonly waiters = new Map<string, Waiter[]>();
   private lastFailure = { id: '', text: '' };

@@ -26,7 +26,7 @@ export const REFUSED_CODE = -27;
 export const REFUSED_PAUSE_MS = 300;
 
 /**
- * One load that the client has asked for, from then until the document is there. It goes on if the page moves to another
+ * One load that the client has asked for, from then until the document has loaded. It goes on if the page moves to another
  * window meanwhile.
  */
 export class PageLoad {

@@ -86,8 +86,8 @@ export class PageLoading implements LoadListener {
   }
 
   /**
-   * Whether scripts have to wait, because the document that they are meant for isn't there yet. When a load replaces
-   * another one, the page stops loading for a moment.
+   * Whether scripts have to wait for the document that they are meant for. `clientLoad` counts as well, because the page
+   * stops loading for a moment when a load replaces another one.
    */
   get isIncomplete(): boolean {
     return (this.isLoading || this.clientLoad !== null) && this.stage !== 'readable';

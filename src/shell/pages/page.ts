@@ -408,7 +408,7 @@ export class ShellPage extends Events<PageEvents> implements Page {
 
   /**
    * Called when a new document is shown. The engine doesn't report that the last one's title and full screen have
-   * ended. If its process has died while this one was on its way, the page goes on.
+   * ended. If the process of the last one has died while this one was on its way, the page no longer counts as crashed.
    */
   onNewDocument(): void {
     this.hasCrashed = false;
