@@ -234,6 +234,22 @@ test("a new session of the home page's host also reaches the client's copy for t
   });
 });
 
+test("the copy also goes with the host's session if the computer's clock is ahead", async () => {
+  appState.setState(STATE.HOME.BEFORE_CLASS_BW_URL, HOME);
+  const copy = { name: 'RIROVO', value: 'a', domain: '.school.test' };
+  const sentAt = Date.now() - 3 * 3_600_000;
+  const renewal = `RIROVO=a; Path=/; Expires=${new Date(sentAt + 3_600_000).toUTCString()}; SameSite=None`;
+  await installInterceptor(url => url, [{ ...copy, domain: 'www.school.test' }, copy]).receive({
+    url: HOME,
+    responseHeaders: { date: [new Date(sentAt).toUTCString()], 'set-cookie': [renewal] },
+  });
+  const lastLine = 'RIROVO=; Path=/; Max-Age=0; SameSite=None';
+  const lastAnswer = { url: HOME, responseHeaders: { 'set-cookie': [lastLine] } };
+  expect(await installInterceptor(url => url, [copy]).receive(lastAnswer)).toEqual({
+    setCookie: [`${lastLine}; HttpOnly; Domain=.school.test`, lastLine],
+  });
+});
+
 test("addresses of the client's own schemes are not rewritten", () => {
   const { beforeRequest } = installInterceptor(() => 'https://elsewhere');
   expect(beforeRequest(request('vedozeroz://static/a.html?u=http://x', 'mainFrame'))).toEqual({});

@@ -1,5 +1,5 @@
-import { Cookie } from 'tough-cookie';
 import { HttpLog } from '../../base/log/logger';
+import { parseCookieLine } from '../../shell/network/cookie-rules';
 import type { Page, RequestDetails } from '../../shell/types';
 import {
   PREVIEW,
@@ -71,10 +71,17 @@ export const withSessionCopy = (lines: readonly string[], domain: string): strin
 const isSessionOfHost = (line: string) =>
   line.startsWith(`${SESSION_COOKIE}=`) && /;\s*path=\/(;|$)/i.test(line) && !/;\s*domain=/i.test(line);
 
-/** Whether these lines leave the host with a session of its own; undefined if they don't change it. */
-export function hasHostSessionAfter(lines: readonly string[]): boolean | undefined {
+/**
+ * Whether the host has a session of its own after these lines of an answer; undefined if they don't change it. `sentAt` is the
+ * "Date" header of the answer.
+ */
+export function hasHostSessionAfter(
+  lines: readonly string[],
+  url: string,
+  sentAt?: string,
+): boolean | undefined {
   const lastLine = lines.findLast(isSessionOfHost);
   if (lastLine === undefined) return undefined;
-  const endMs = Cookie.parse(lastLine, { loose: true })?.expiryTime() ?? Number.POSITIVE_INFINITY;
-  return endMs > Date.now();
+  const { expires = Number.POSITIVE_INFINITY } = parseCookieLine(lastLine, url, true, sentAt) ?? {};
+  return expires * 1000 > Date.now();
 }

@@ -135,7 +135,7 @@ export class RequestInterceptor {
     // If the answer ends the session, the browser has already deleted the host's own, and only the copy is left.
     const hasCopy = sessions.length > 1 || appState.getState(STATE.USER.HAS_HOST_SESSION);
     const sessionCopy = hasCopy && sessions.find(({ domain }) => domain?.startsWith('.'));
-    const hasHostSession = hasHostSessionAfter(setCookie);
+    const hasHostSession = hasHostSessionAfter(setCookie, url, responseHeaders.date?.[0]);
     if (!sessionCopy || hasHostSession === undefined) return { setCookie };
     // Once the host's own session has ended, one for the whole domain is the service's own.
     appState.setState(STATE.USER.HAS_HOST_SESSION, hasHostSession);
