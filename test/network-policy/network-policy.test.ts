@@ -35,6 +35,16 @@ const PAGES: Peer = {
       }),
     },
     { path: '/to-file', answer: ({ query }) => ({ status: 302, headers: { location: query.get('url')! } }) },
+    {
+      path: '/liveui/sign-out',
+      answer: () => ({
+        status: 302,
+        headers: {
+          location: '/liveui/welcome',
+          'set-cookie': 'session=; Path=/; Domain=school.test; Max-Age=0',
+        },
+      }),
+    },
     { path: '/liveui/led', answer: () => ({ status: 302, headers: { location: '/liveui/there' } }) },
     { path: /^\/liveui\//, answer: ({ host }) => ({ body: { host } }) },
   ],
@@ -161,6 +171,20 @@ test('after a sign-out that redirects, the next page no longer gets the session'
   await page.loadURL(`${service.origin}/sign-out`);
   const sentCookies = ['/sign-out', '/pages/welcome'].map(path => findRequests(path)[0]?.headers.cookie);
   expect(sentCookies).toEqual(['session=old', undefined]);
+});
+
+test('the same if the rules move both pages to another host', async () => {
+  settings.beforeClassRules = { cfg: [{ domain: 'b.school.test', patterns: ['/liveui/'] }] };
+  await new Promise(resolve => setTimeout(resolve, 600));
+  await clientNetwork.doubleCloud.updateBeforeClassRules();
+  const url = 'http://a.school.test/';
+  await shell.network.cookies.set({ url, domain: 'school.test', name: 'session', value: 'old' });
+  await page.loadURL(`${url}liveui/sign-out`);
+  const requests = ['/liveui/sign-out', '/liveui/welcome'].map(path => findRequests(path)[0]!);
+  expect(requests.map(({ headers }) => [headers.host, headers.cookie])).toEqual([
+    ['b.school.test', 'session=old'],
+    ['b.school.test', undefined],
+  ]);
 });
 
 test('an unsafe page is replaced, and the way back does not lead to it', async () => {

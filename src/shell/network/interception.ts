@@ -177,16 +177,16 @@ export class Interception {
 
   /** Asks the hooks, which may block the request, redirect it, or change its headers. */
   private async askHooks(session: EngineSession, event: PausedRequest): Promise<Decision> {
-    const { details, openRequest, addedHeaders, headers } = this.noteRequest(session, event);
-    if (addedHeaders.Cookie !== undefined) {
-      headers.Cookie = await this.movedRequests.addHostCookies(addedHeaders.Cookie, details.url);
+    const { details, openRequest, move, addedHeaders, headers } = this.noteRequest(session, event);
+    if (move?.cookieUrl) {
+      headers.Cookie = await this.movedRequests.readCookies(move.cookieUrl, details.url);
       // Some servers refuse an empty header.
       if (headers.Cookie === '') delete headers.Cookie;
     }
     const hookDecision = await this.parts.hooks.runRequestHooks(details, headers);
     if (hookDecision.cancel) return BLOCK;
     if (hookDecision.redirectURL) {
-      await this.movedRequests.add(details, headers, hookDecision.redirectURL);
+      this.movedRequests.add(details, headers, hookDecision.redirectURL);
       if (openRequest) openRequest.form = event.form;
       return this.redirect(hookDecision.redirectURL);
     }
@@ -198,7 +198,8 @@ export class Interception {
       });
     }
     await this.answerCookies.whenStored(details.url);
-    const isChanged = event.resourceType === 'Document' || Object.keys(addedHeaders).length > 0;
+    const isChanged =
+      event.resourceType === 'Document' || Boolean(move?.cookieUrl) || Object.keys(addedHeaders).length > 0;
     const newHeaders = hookDecision.requestHeaders ?? (isChanged ? headers : undefined);
     return this.sendOn(event, details, newHeaders, refuseNearby);
   }
@@ -216,12 +217,12 @@ export class Interception {
     if (networkId && !event.requester) this.requests.add(networkId, details, session, hasCookies);
     const addedHeaders: Record<string, string> = {
       ...(!isDocument && this.createOriginHeader(details)),
-      ...move?.identityHeaders,
+      ...move?.authorization,
     };
     const headers: Record<string, string> = { ...addedHeaders, ...request.headers };
     // When a server redirects a call to another host, the engine makes "null" of an added "Origin". Many servers refuse that.
     if (!isDocument && headers.Origin === 'null') delete headers.Origin;
-    return { details, openRequest: this.requests.of(event), addedHeaders, headers };
+    return { details, openRequest: this.requests.of(event), move, addedHeaders, headers };
   }
 
   /**

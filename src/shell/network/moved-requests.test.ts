@@ -5,10 +5,16 @@ import { MovedRequests } from './moved-requests';
 const requestTo = (url: string) => ({ id: '1', url, resourceType: 'mainFrame' }) as RequestDetails;
 
 test('a moved request brings its session along, but not to a plain http address on the way', async () => {
-  const requests = new MovedRequests({ createHeader: async () => 'session=s' });
-  await requests.add(requestTo('https://old.test/'), {}, 'https://new.test/');
-  const cookies = ['https', 'http', 'https'].map(
-    scheme => requests.takeMove(requestTo(`${scheme}://new.test/`), '1')?.identityHeaders?.Cookie,
-  );
-  expect(cookies).toEqual(['session=s', '', 'session=s']);
+  const requests = new MovedRequests({
+    createHeader: async url => (url === 'https://old.test/' ? 'session=s' : ''),
+  });
+  requests.add(requestTo('https://old.test/'), {}, 'https://new.test/');
+  for (const [url, cookies] of [
+    ['https://new.test/', 'session=s'],
+    ['http://new.test/', ''],
+    ['https://new.test/', 'session=s'],
+  ] as const) {
+    const { cookieUrl } = requests.takeMove(requestTo(url), '1')!;
+    expect(await requests.readCookies(cookieUrl!, url)).toBe(cookies);
+  }
 });

@@ -8,12 +8,13 @@ import { joinCookies } from './http-client';
 interface Move {
   host: string;
   isSecure: boolean;
-  /** The headers that identify the student. */
-  identityHeaders?: Record<string, string>;
+  authorization?: Record<string, string>;
+  /** The address whose cookies come along. Pictures and the like bring none. */
+  cookieUrl?: string;
 }
 
 /**
- * Keeps the student signed in where a hook sends a request to another host: the engine doesn't pass on the headers that
+ * Keeps the student signed in where a hook sends a request to another address: the engine doesn't pass on the headers that
  * identify him.
  */
 export class MovedRequests {
@@ -26,27 +27,21 @@ export class MovedRequests {
     session.on('Network.loadingFailed', ({ requestId }) => this.moves.delete(requestId));
   }
 
-  /** Called when a hook sends the request, which has these headers, to another address. */
-  async add(request: RequestDetails, headers: Record<string, string>, address: string): Promise<void> {
-    const identityHeaders = await this.readIdentityHeaders(request, headers);
-    const { host, protocol } = new URL(address);
-    // Within a host, no cookies are carried along, because an answer may end the session and redirect. `addHostCookies` reads
-    // the present ones for each request.
-    if (identityHeaders?.Cookie && host === new URL(request.url).host) identityHeaders.Cookie = '';
-    keepLatest(this.moves, request.id, { host, isSecure: protocol === 'https:', identityHeaders });
-  }
-
   /**
-   * The headers that identify the student in this request. A call that a rule moves to another host of the service
-   * still needs them.
+   * Called when a hook sends the request, which has these headers, to another address. A call that a rule moves to another
+   * host of the service still needs the student's session.
    */
-  private async readIdentityHeaders(
-    { url, resourceType }: RequestDetails,
-    headers: Record<string, string>,
-  ): Promise<Record<string, string> | undefined> {
+  add({ id, url, resourceType }: RequestDetails, headers: Record<string, string>, address: string): void {
+    const { host, protocol } = new URL(address);
     const isCall = resourceType === 'xhr' || resourceType === 'mainFrame' || resourceType === 'subFrame';
-    const cookie = isCall && (await this.cookies.createHeader(url));
-    return cookie ? { ...pickAuthorization(headers), Cookie: cookie } : pickAuthorization(headers);
+    const authorization = pickAuthorization(headers);
+    const move = {
+      host,
+      isSecure: protocol === 'https:',
+      authorization,
+      cookieUrl: isCall ? url : undefined,
+    };
+    keepLatest(this.moves, id, move);
   }
 
   /**
@@ -61,15 +56,18 @@ export class MovedRequests {
     this.moves.set(id, move);
     // Some servers lead to their plain http address, and from there back to https. On that way anybody in the same network
     // could read the session, so only the cookies of the plain address are sent.
-    return move.isSecure && protocol === 'http:' ? { ...move, identityHeaders: { Cookie: '' } } : move;
+    const isReadable = move.isSecure && protocol === 'http:';
+    return isReadable ? { ...move, authorization: undefined, cookieUrl: move.cookieUrl && url } : move;
   }
 
   /**
-   * Joins the cookies that a moved request brings with those of its new host, which are newer. The engine adds none
-   * to a request that already has a "Cookie" header.
+   * The "Cookie" header of a moved request: the cookies that come along, and those of its own address, which are newer. They
+   * are read for each request, because the last answer may have ended the session before it redirected the request.
    */
-  async addHostCookies(movedCookies: string, url: string): Promise<string> {
-    return joinCookies(movedCookies, await this.cookies.createHeader(url));
+  async readCookies(cookieUrl: string, url: string): Promise<string> {
+    const ownCookies = await this.cookies.createHeader(url);
+    if (new URL(cookieUrl).host === new URL(url).host) return ownCookies;
+    return joinCookies(await this.cookies.createHeader(cookieUrl), ownCookies);
   }
 }
 
