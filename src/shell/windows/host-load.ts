@@ -4,7 +4,10 @@ import type { AsyncQueue } from '../tools/async-queue';
 import { within } from '../tools/time-limit';
 import { HOST_BINDING, HOST_GLOBAL } from './host-page';
 
-/** One load of a window's host page. It has succeeded when the page has its first frame. */
+/**
+ * One load of a window's host page. It has succeeded when the page has its first frame. Afterwards, it still passes on the
+ * frames that the page adds.
+ */
 export class HostLoad {
   /** "replacing": the page of the load before may still arrive, but its frames don't count, because they vanish with it. */
   private stage: 'replacing' | 'arriving' | 'over' = 'arriving';

@@ -80,7 +80,7 @@ export class WindowPlacer {
 
   /**
    * Settles when this object neither changes the engine's window any more nor reads its state, so that the next
-   * window can use it.
+   * window can use it. No goal may be set afterwards.
    */
   async end(): Promise<void> {
     this.goal = null;
