@@ -76,6 +76,12 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
   },
   '/two-messages': (_, response) =>
     sendHtml(response, '<script>for (const word of [1, 2]) parent.postMessage(word, "*")</script>'),
+  '/worker.js': (_, response) => {
+    // The client's scripts replace `Request`.
+    const code = `onfetch = event => event.respondWith(new Response(
+      '<title>' + Request + '</title>', { headers: { 'content-type': 'text/html' } }))`;
+    response.writeHead(200, { 'content-type': 'text/javascript' }).end(code);
+  },
   '/a.pdf': (_, response) =>
     response.writeHead(200, { 'content-type': 'application/pdf', 'x-frame-options': 'DENY' }).end('%PDF-1.4'),
   '/to-own': (_, response) =>
@@ -589,6 +595,23 @@ test('a server learns from which site a POST request comes', async () => {
   await run("onpagehide = () => navigator.sendBeacon('/parting')");
   await page.loadURL(`${elsewhereUrl}/page`);
   await vi.waitFor(() => expect(partingOrigins[0]).toBe(baseUrl), { timeout: 5000 });
+});
+
+test("a service worker answers again after its pages' process has died, with the client's scripts in it", async () => {
+  network.setOwnPages({ includes: () => true, domains: () => ['localhost'] });
+  const url = `${baseUrl.replace('localhost', 'worker.localhost')}/page`;
+  await page.loadURL(url);
+  await run(
+    `navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready).then(() => 1)`,
+  );
+  await page.loadURL(url);
+  const title = await run('document.title');
+  expect(title).not.toContain('Request');
+  const whenGone = new Promise(resolve => page.once('process-gone', resolve));
+  process.kill(await page.getOSProcessId(), 'SIGKILL');
+  await whenGone;
+  await page.loadURL(url);
+  expect(await run('document.title')).toBe(title);
 });
 
 test('failed requests are reported with the name of their error', async () => {

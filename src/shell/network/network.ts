@@ -201,7 +201,13 @@ export class ShellNetwork implements Network {
         });
         await install();
       } else if (type.endsWith('worker')) {
-        await session.send('Runtime.evaluate', { expression: buildScript() });
+        const install = () => session.send('Runtime.evaluate', { expression: buildScript() });
+        // After a crash, the engine starts a service worker again in the same session, and holds it like a new one.
+        session.on('Inspector.targetReloadedAfterCrash', () => {
+          install().catch(() => {});
+          session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
+        });
+        await install();
       }
     });
   }
