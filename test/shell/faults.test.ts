@@ -223,6 +223,28 @@ test('a load that has waited for a busy page to close does not replace a newer o
   expect(await page.executeJavaScript('document.title')).toBe('last');
 });
 
+test('a load replaces an earlier one whose start the engine has yet to report', async () => {
+  const { hooks } = real.shell.network;
+  hooks.onBeforeRequest(({ url }) => (url.endsWith('/silent') ? new Promise(() => {}) : {}));
+  const page = window.page as ShellPage;
+  const session = page.session!;
+  const { send } = session;
+  const whenLoaded = new Promise<void>(resolve => {
+    session.send = ((...call: Parameters<typeof send>) => {
+      const whenAnswered = send.apply(session, call);
+      if (call[0] === 'Page.navigate') {
+        session.send = send;
+        resolve(page.loadURL(real.servePage('<title>newer</title>')));
+      }
+      return whenAnswered;
+    }) as typeof send;
+  });
+  page.loadURL(new URL('/silent', page.url).href).catch(() => {});
+  await whenLoaded;
+  hooks.onBeforeRequest(null);
+  expect(await page.executeJavaScript('document.title')).toBe('newer');
+});
+
 test('a page that has loaded does not count as loading again', async () => {
   await delay(3500);
   expect(window.page.isLoading).toBe(false);

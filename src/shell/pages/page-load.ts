@@ -176,6 +176,8 @@ export async function endIfStuck(page: ShellPage): Promise<boolean> {
   page.endDialogs();
   do {
     if (await answeringPage.pulse.answersWithin(limitMs)) return false;
+    // The page that was asked awaits its next document by now, and the engine has held the question back.
+    if (answeringPage.isWaitingForDocument) return endIfStuck(page);
     page.endDialogs();
     // While another page shows a dialog, the whole process waits for the student.
   } while (page.isHeldByDialog);
