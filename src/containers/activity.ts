@@ -13,8 +13,8 @@
  * another start gives a page that is "ending" a moment to finish. Work that waits for an activity (for its package, its
  * page or a retry) is cancelled when the activity ends, so that it can't reach the next activity.
  *
- * A reset leads from "starting" to "away", too. From "away", the next change opens the same activity again if that was reset,
- * or if it is the lesson's pages and their view was removed.
+ * A reset leads from "starting" to "away", too. After a reset, an update opens the same activity again. The lesson's pages
+ * come back with any update.
  */
 import { inBackground } from '../base/log/background';
 import { logDroppedSignal } from '../base/log/dropped-signals';
@@ -104,8 +104,9 @@ export class Activity {
   private readonly packageReady = createDeferred();
   private whenPlaceFree: Promise<unknown> = Promise.resolve();
   private startWithRetries: WithRetries = work => work();
-  /** Shared by all reloads, so that a page that crashes on each of them doesn't come back without end. */
+  /** Shared by reloads in quick succession, so that a page that crashes on each of them is given up. */
   private restoreWithRetries: WithRetries = work => work();
+  private restoredAt = 0;
   private reopenedAt = 0;
   private readonly turns: Turn[] = [];
   /** The last change that the page was told, and the signals since then. A page that replaces it gets them again. */
@@ -148,7 +149,6 @@ export class Activity {
   /** Starts the activity before its package is there, which may take a minute. Signals that follow wait for it. */
   begin(whenPlaceFree: Promise<unknown>): void {
     this.whenPlaceFree = whenPlaceFree;
-    this.restoreWithRetries = this.restorer.createRetries(this);
     this.enter({ name: 'starting' });
     this.runInTurn(() => Promise.all([this.packageReady.promise, whenPlaceFree])).catch(() => {});
     this.whenOpen = this.runInTurn(() => this.startWithRetries(() => this.loadPage()));
@@ -175,13 +175,18 @@ export class Activity {
   /** Opens another page in place of one that has died while it had nothing to do. */
   private async reopen(): Promise<void> {
     if (Date.now() - this.reopenedAt < MIN_LIFE_MS) return this.end('its page dies again and again');
-    this.restoreWithRetries = this.restorer.createRetries(this);
     await this.restore(() => this.loadPage());
     this.reopenedAt = Date.now();
   }
 
   private restore(work: () => Promise<Hooks>): Promise<Hooks> {
-    return this.runInTurn(() => this.restoreWithRetries(work));
+    return this.runInTurn(async () => {
+      if (Date.now() - this.restoredAt >= MIN_LIFE_MS)
+        this.restoreWithRetries = this.restorer.createRetries(this);
+      const finishedHook = await this.restoreWithRetries(work);
+      this.restoredAt = Date.now();
+      return finishedHook;
+    });
   }
 
   /** Loads a new page and restores the state of the last one in it. */

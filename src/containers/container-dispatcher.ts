@@ -158,8 +158,8 @@ export class ContainerDispatcher {
   }
 
   /**
-   * Binds a request to its activity before it waits for its package, so that it can't reach a later one. A start begins the
-   * activity, and an update announces the change.
+   * Chooses the activity at once, because another one may have begun when the request's package is there. A start begins a new
+   * activity, and an update announces its change.
    */
   private bindToActivity(request: SignalConsumeConfig): Consumption | undefined {
     const { container, signalType } = request;

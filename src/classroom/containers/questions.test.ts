@@ -733,16 +733,19 @@ test('a question whose page was only busy is not loaded anew, so the child loses
   expect(questionPage()).toBe(firstPage);
 });
 
-test('a question whose page crashes on each reload is given up', async () => {
+test.each([
+  ['is given up if that happens every two seconds', 2000, false],
+  ['comes back if that happens once a minute', 60_000, true],
+])('a question whose page crashes on each reload %s', async (_, pauseMs, staysOpen) => {
   lesson.ask();
   await passTime(1000);
   for (let n = 0; n < 10; n++) {
     lesson.reload();
     await passTime(10);
     lesson.crash();
-    await passTime(2000);
+    await passTime(pauseMs);
   }
-  expect(lesson.playedClass.host.views.has(QUESTION_NAME)).toBe(false);
+  expect(lesson.playedClass.host.views.has(QUESTION_NAME)).toBe(staysOpen);
 });
 
 test.each<[what: string, line: string, happens: () => void]>([
