@@ -37,11 +37,11 @@ const PAGES: Peer = {
     { path: '/to-file', answer: ({ query }) => ({ status: 302, headers: { location: query.get('url')! } }) },
     {
       path: '/liveui/sign-out',
-      answer: () => ({
+      answer: ({ query }) => ({
         status: 302,
         headers: {
           location: '/liveui/welcome',
-          'set-cookie': 'session=; Path=/; Domain=school.test; Max-Age=0',
+          'set-cookie': `session=; Path=/; Max-Age=0${query.get('scope')}`,
         },
       }),
     },
@@ -173,13 +173,17 @@ test('after a sign-out that redirects, the next page no longer gets the session'
   expect(sentCookies).toEqual(['session=old', undefined]);
 });
 
-test('the same if the rules move both pages to another host', async () => {
+test.each([
+  ['its host alone', ''],
+  ['the whole domain', '; Domain=school.test'],
+])('a sign-out that redirects also ends a session for %s if the rules move both pages', async (_, scope) => {
   settings.beforeClassRules = { cfg: [{ domain: 'b.school.test', patterns: ['/liveui/'] }] };
   await new Promise(resolve => setTimeout(resolve, 600));
   await clientNetwork.doubleCloud.updateBeforeClassRules();
   const url = 'http://a.school.test/';
-  await shell.network.cookies.set({ url, domain: 'school.test', name: 'session', value: 'old' });
-  await page.loadURL(`${url}liveui/sign-out`);
+  const domain = scope && 'school.test';
+  await shell.network.cookies.set({ url, domain, name: 'session', value: 'old' });
+  await page.loadURL(`${url}liveui/sign-out?scope=${encodeURIComponent(scope)}`);
   const requests = ['/liveui/sign-out', '/liveui/welcome'].map(path => findRequests(path)[0]!);
   expect(requests.map(({ headers }) => [headers.host, headers.cookie])).toEqual([
     ['b.school.test', 'session=old'],

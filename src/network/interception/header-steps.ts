@@ -1,5 +1,5 @@
 import { HttpLog } from '../../base/log/logger';
-import { parseCookieLine } from '../../shell/network/cookie-rules';
+import { endsCookie } from '../../shell/network/cookie-rules';
 import type { Page, RequestDetails } from '../../shell/types';
 import {
   PREVIEW,
@@ -81,7 +81,5 @@ export function hasHostSessionAfter(
   sentAt?: string,
 ): boolean | undefined {
   const lastLine = lines.findLast(isSessionOfHost);
-  if (lastLine === undefined) return undefined;
-  const { expires = Number.POSITIVE_INFINITY } = parseCookieLine(lastLine, url, true, sentAt) ?? {};
-  return expires * 1000 > Date.now();
+  return lastLine === undefined ? undefined : !endsCookie(lastLine, url, sentAt);
 }

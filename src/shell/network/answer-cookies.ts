@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { RequestDetails } from '../types';
+import { endsCookie } from './cookie-rules';
 import type { InterceptionParts } from './interception';
 
 /** Stores the cookies of answers where the hooks have changed them, or the engine has blocked some. */
@@ -31,10 +32,39 @@ export class AnswerCookies {
     // The engine ignores an answer's cookies if the page has left its own out. There a server often begins a new session,
     // which must not replace the student's.
     const mayBeIgnoredByEngine = !wasSentWithCookies && !isBlocked;
-    // One after the other: of two answers the later one wins.
-    const kind = this.kindOf(request.url);
+    await this.write(lines, request.url, headers, mayBeIgnoredByEngine);
+  }
+
+  /**
+   * If a hook has moved the request from another host, deletes the cookies that the answer ends there, too. Otherwise, a session
+   * that has ended would come along again with the next request.
+   */
+  async endForFirstHost(
+    request: RequestDetails,
+    firstUrl: string,
+    event: Protocol.Network.ResponseReceivedExtraInfoEvent,
+  ): Promise<void> {
+    if (new URL(firstUrl).host === new URL(request.url).host) return;
+    const headers = readHeaders(event.headers);
+    const endLines =
+      headers['set-cookie']?.filter(line => endsCookie(line, firstUrl, headers.date?.[0])) ?? [];
+    if (endLines.length === 0) return;
+    const firstRequest = { ...request, url: firstUrl };
+    const changedHeaders = { ...headers, 'set-cookie': endLines };
+    const lines = await this.parts.hooks.decideCookies(firstRequest, event.statusCode, changedHeaders);
+    await this.write(lines, firstUrl, headers);
+  }
+
+  /** One after the other: of two answers the later one wins. */
+  private async write(
+    lines: string[],
+    url: string,
+    headers: Record<string, string[]>,
+    onlyUpdate = false,
+  ): Promise<void> {
+    const kind = this.kindOf(url);
     this.pendingWrites[kind] = this.pendingWrites[kind]
-      .then(() => this.parts.cookies.storeLines(lines, request.url, headers.date?.[0], mayBeIgnoredByEngine))
+      .then(() => this.parts.cookies.storeLines(lines, url, headers.date?.[0], onlyUpdate))
       .catch(() => {});
     await this.pendingWrites[kind];
   }

@@ -64,6 +64,12 @@ function expiryOf(cookie: CookieLine, sentAt = ''): { expires?: number } {
   return { expires: Math.max(PAST_DATE, (expiryMs + (clockAheadMs || 0)) / 1000) };
 }
 
+/** Whether a cookie line deletes its cookie. `sentAt` is the "Date" header of the answer. */
+export function endsCookie(line: string, url: string, sentAt?: string): boolean {
+  const { expires = Number.POSITIVE_INFINITY } = parseCookieLine(line, url, true, sentAt) ?? {};
+  return expires * 1000 <= Date.now();
+}
+
 const SAME_SITE_FROM_ENGINE = { None: 'no_restriction', Lax: 'lax', Strict: 'strict' } as const;
 
 /** Reads a cookie of the engine's store. */

@@ -179,6 +179,7 @@ export class Interception {
   private async askHooks(session: EngineSession, event: PausedRequest): Promise<Decision> {
     const { details, openRequest, move, addedHeaders, headers } = this.noteRequest(session, event);
     if (move?.cookieUrl) {
+      await this.answerCookies.whenStored(details.url);
       headers.Cookie = await this.movedRequests.readCookies(move.cookieUrl, details.url);
       // Some servers refuse an empty header.
       if (headers.Cookie === '') delete headers.Cookie;
@@ -201,6 +202,8 @@ export class Interception {
     const isChanged =
       event.resourceType === 'Document' || Boolean(move?.cookieUrl) || Object.keys(addedHeaders).length > 0;
     const newHeaders = hookDecision.requestHeaders ?? (isChanged ? headers : undefined);
+    // Strangers' pages send no cookies. What a server then ends has nothing to do with the student.
+    if (openRequest && newHeaders?.Cookie) openRequest.cookieUrl = move?.cookieUrl;
     return this.sendOn(event, details, newHeaders, refuseNearby);
   }
 

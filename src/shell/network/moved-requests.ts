@@ -61,8 +61,8 @@ export class MovedRequests {
   }
 
   /**
-   * The "Cookie" header of a moved request: the cookies that come along, and those of its own address, which are newer. They
-   * are read for each request, because the last answer may have ended the session before it redirected the request.
+   * The "Cookie" header of a moved request: the cookies that come along, replaced by those of the same names for its own
+   * address. They are read for each request, because the last answer may have ended the session and redirected the request.
    */
   async readCookies(cookieUrl: string, url: string): Promise<string> {
     const ownCookies = await this.cookies.createHeader(url);

@@ -22,6 +22,8 @@ export interface OpenRequest {
   finishNearbyCheck?(isNearby: boolean): void;
   /** Whether it was sent with cookies. If not, the page may have left them out. */
   hasCookies: boolean;
+  /** If a hook has moved the request: the address whose cookies it has brought along. */
+  cookieUrl?: string;
   /** The cookies of its answer on their way into the store. */
   whenCookiesStored?: Promise<void>;
   /** A form that has not been sent yet, because a hook has redirected the request. */
@@ -78,9 +80,10 @@ export class OpenRequests {
     const request = this.requests.get(event.requestId);
     if (!request) return;
     request.finishNearbyCheck?.(NEARBY_ADDRESS_SPACES.includes(event.resourceIPAddressSpace));
-    const { details, hasCookies } = request;
+    const { details, hasCookies, cookieUrl = details.url } = request;
     request.whenCookiesStored = this.answerCookies
       .store(details, hasCookies, event)
+      .then(() => this.answerCookies.endForFirstHost(details, cookieUrl, event))
       .catch(error => console.warn(`cookies of ${details.url} were not stored:`, error));
   }
 
