@@ -33,8 +33,8 @@ import { ActivityOverError, ContainerTaskError, LentView, type Placement } from 
  */
 const DESTROY_LIMIT_MS = 2500;
 /**
- * An activity that was reopened ends if it loses its page again within this time. The time is long because a hang is
- * noticed late.
+ * An activity that was reopened ends if it loses its page again within this time. Afterwards, reloads of the page have all
+ * their retries again. The time is long because a hang is noticed late.
  */
 const MIN_LIFE_MS = 40_000;
 

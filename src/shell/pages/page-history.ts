@@ -71,7 +71,8 @@ export class PageHistory {
 
   /**
    * The engine counts the steps of all pages in the window, and a page may close itself if it has none behind it. Scripts
-   * that the document loads see the right number, because their requests pass the shell. An inline script may run before the number arrives.
+   * that the document loads see the right number, because their requests pass the shell. An inline script may run before the
+   * number arrives.
    */
   private sendLength(): void {
     const { length } = this.addresses;
